@@ -1,0 +1,82 @@
+import sharp from 'sharp'
+
+/** Pictures come from the clipboard, the web and other devices: beyond this many pixels one is refused undecoded. */
+const MAX_PIXELS = 268_000_000
+
+export interface PictureSize {
+  width: number
+  height: number
+}
+
+export interface EncodedPicture extends PictureSize {
+  bytes: Buffer
+}
+
+const open = (bytes: Uint8Array) => sharp(bytes, { limitInputPixels: MAX_PIXELS, failOn: 'none' }).rotate()
+
+/** The size of a picture as it is shown, or null for bytes that are no picture. */
+export async function pictureSize(bytes: Uint8Array): Promise<PictureSize | null> {
+  try {
+    const { width, height, orientation } = await sharp(bytes, { limitInputPixels: MAX_PIXELS }).metadata()
+    if (!width || !height) return null
+    return orientation && orientation >= 5 ? { width: height, height: width } : { width, height }
+  } catch {
+    return null // Undecodable bytes are "no picture", which callers expect.
+  }
+}
+
+/** The size that fits a picture into a square of `maxSide`, never enlarged, no side below 1. */
+export function fitSize({ width, height }: PictureSize, maxSide: number): PictureSize {
+  if (width <= 0 || height <= 0) return { width: maxSide, height: maxSide }
+  const longer = Math.max(width, height)
+  if (longer <= maxSide) return { width, height }
+  const scale = maxSide / longer
+  return { width: Math.max(1, Math.round(width * scale)), height: Math.max(1, Math.round(height * scale)) }
+}
+
+async function encode(bytes: Uint8Array, maxSide: number, jpegQuality?: number): Promise<EncodedPicture | null> {
+  const size = await pictureSize(bytes)
+  if (!size) return null
+  const target = fitSize(size, maxSide)
+  try {
+    const scaled = open(bytes).resize({ ...target, fit: 'fill' })
+    const encoded = jpegQuality
+      ? scaled.flatten({ background: '#ffffff' }).jpeg({ quality: jpegQuality })
+      : scaled.png({ compressionLevel: 6 })
+    const { data, info } = await encoded.toBuffer({ resolveWithObject: true })
+    return { bytes: data, width: info.width, height: info.height }
+  } catch {
+    return null // A header that reads and pixels that do not: still no picture.
+  }
+}
+
+/** A JPEG whose longer side is at most `maxSide`; null when the bytes are no picture. */
+export const encodeJpeg = (bytes: Uint8Array, maxSide: number, quality: number) => encode(bytes, maxSide, quality)
+
+/** A PNG whose longer side is at most `maxSide`; null when the bytes are no picture. */
+export const encodePng = (bytes: Uint8Array, maxSide = Number.MAX_SAFE_INTEGER) => encode(bytes, maxSide)
+
+/** The picture shrunk to 9 × 8 pixels in BGRA order, from which its near-duplicate key is made. */
+export async function pictureGrid(bytes: Uint8Array): Promise<Uint8Array | null> {
+  try {
+    const rgba = await open(bytes)
+      .resize({ width: 9, height: 8, fit: 'fill' })
+      .ensureAlpha()
+      .toColourspace('srgb')
+      .raw()
+      .toBuffer()
+    const bgra = new Uint8Array(rgba.length)
+    for (let at = 0; at < rgba.length; at += 4) {
+      bgra[at] = rgba[at + 2]!
+      bgra[at + 1] = rgba[at + 1]!
+      bgra[at + 2] = rgba[at]!
+      bgra[at + 3] = rgba[at + 3]!
+    }
+    return bgra
+  } catch {
+    return null // No picture, no key.
+  }
+}
+
+export const jpegDataUrl = (bytes: Uint8Array) => `data:image/jpeg;base64,${Buffer.from(bytes).toString('base64')}`
+export const pngDataUrl = (bytes: Uint8Array) => `data:image/png;base64,${Buffer.from(bytes).toString('base64')}`

@@ -1,0 +1,30 @@
+import { defineConfig } from 'vitest/config'
+
+const EVERYWHERE = ['packages', 'main', 'platform', 'pages', 'test', 'scripts']
+
+export default defineConfig({
+  test: {
+    projects: [
+      {
+        test: {
+          name: 'unit',
+          include: EVERYWHERE.map((folder) => `${folder}/**/*.test.{ts,tsx}`),
+          exclude: ['**/*.desktop.test.ts', '**/node_modules/**'],
+          environment: 'node',
+          testTimeout: 20_000,
+        },
+      },
+      {
+        test: {
+          name: 'desktop',
+          include: EVERYWHERE.map((folder) => `${folder}/**/*.desktop.test.ts`),
+          environment: 'node',
+          // Real windows on virtual displays: each file has its own, but the machine's cores are shared.
+          maxWorkers: 3,
+          testTimeout: 60_000,
+          hookTimeout: 60_000,
+        },
+      },
+    ],
+  },
+})
