@@ -1,0 +1,28 @@
+import { spawn } from 'node:child_process'
+import { join } from 'node:path'
+import { fail, root, setUp } from './setup.mjs'
+
+setUp()
+const { buildStale } = await import('./build.mjs')
+await buildStale().catch((error) => fail(`The program could not be built: ${error.message}`))
+
+const env = { ...process.env }
+let virtual
+if (process.platform === 'linux' && !env.DISPLAY && !env.WAYLAND_DISPLAY) {
+  const { startVirtualDisplay } = await import('./virtual-display.mjs')
+  virtual = await startVirtualDisplay().catch(() => fail('There is no display, and none could be made: install xvfb.'))
+  env.DISPLAY = virtual.display
+  console.log(`No display here: Vellumate runs on a virtual one, ${virtual.display}.`)
+}
+
+const core = spawn(process.execPath, ['--enable-source-maps', join(root, 'build/core.js'), ...process.argv.slice(2)], {
+  stdio: 'inherit',
+  env,
+})
+// The terminal's Ctrl+C reaches the core by itself; this process only waits for it to end in order.
+process.on('SIGINT', () => {})
+for (const signal of ['SIGTERM', 'SIGHUP']) process.on(signal, () => core.kill(signal))
+core.on('exit', (code) => {
+  virtual?.stop()
+  process.exit(code ?? 1)
+})

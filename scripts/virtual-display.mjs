@@ -1,0 +1,25 @@
+import { spawn } from 'node:child_process'
+
+/** Starts an X server without a screen, with a window manager on it; answers its name and how to end both. */
+export async function startVirtualDisplay(size = '1920x1080') {
+  const server = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', `${size}x24`, '-nolisten', 'tcp'], {
+    stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
+  })
+  const display = await new Promise((resolve, reject) => {
+    server.once('error', reject)
+    server.once('exit', () => reject(new Error('Xvfb did not start')))
+    server.stdio[3].once('data', (number) => resolve(`:${String(number).trim()}`))
+  })
+  const windowManager = spawn('openbox', ['--sm-disable'], {
+    stdio: 'ignore',
+    env: { ...process.env, DISPLAY: display },
+  })
+  windowManager.on('error', () => console.error('openbox is missing: windows run without a window manager.'))
+  return {
+    display,
+    stop() {
+      windowManager.kill()
+      server.kill()
+    },
+  }
+}
