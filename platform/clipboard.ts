@@ -1,0 +1,39 @@
+import type { EventSource } from './events.ts'
+
+/**
+ * One state of the clipboard. Names and digests are there at once; contents only for the formats given to `load`,
+ * everything else reads as empty.
+ */
+export interface ClipboardSnapshot {
+  readonly serial: number
+  /** In the owner's order and spelling; the many names of plain text are one "text/plain". */
+  readonly formats: readonly string[]
+  /** Length and SHA-1 (hex) of a picture format's bytes; none where the format was not read. */
+  digest(format: string): { length: number; sha1: string } | undefined
+  text(): string
+  html(): string
+  bytes(format: string): Buffer
+}
+
+/** What one write puts on the clipboard, as one item. */
+export interface ClipboardFlavours {
+  text?: string
+  html?: string
+  /** PNG, never empty. */
+  image?: Uint8Array
+  /** Other formats by their names. */
+  raw?: Readonly<Record<string, Uint8Array>>
+}
+
+export interface Clipboard extends EventSource<{ changed: [serial: number] }> {
+  /** Grows with each change of the clipboard, our own writes included. Null where the system counts none. */
+  readonly serial: number | null
+  snapshot(): Promise<ClipboardSnapshot>
+  /**
+   * Fetches the contents of some formats ("text/plain" for text, "text/html" for HTML). False when the clipboard has
+   * changed since the snapshot. A format whose owner does not answer within 2 s is empty.
+   */
+  load(snapshot: ClipboardSnapshot, formats: readonly string[]): Promise<boolean>
+  /** Replaces everything. Resolves with the new serial when a read would see it; rejects when nothing was written. */
+  write(flavours: ClipboardFlavours): Promise<number | null>
+}

@@ -1,0 +1,71 @@
+import { existsSync, readFileSync } from 'node:fs'
+import { homedir, tmpdir } from 'node:os'
+import { dirname, isAbsolute, join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+
+export interface AppFolders {
+  /** Everything that Vellumate keeps for its user. */
+  data: string
+  home: string
+  documents: string
+  downloads: string
+  temp: string
+  /** What comes with the program: icons, models. */
+  resources: string
+}
+
+function configHome(home: string): string {
+  const wish = process.env.XDG_CONFIG_HOME
+  return wish && isAbsolute(wish) ? wish : join(home, '.config')
+}
+
+function dataFolder(home: string): string {
+  if (process.platform === 'darwin') return join(home, 'Library', 'Application Support', 'Vellumate')
+  if (process.platform === 'win32') return join(process.env.APPDATA || join(home, 'AppData', 'Roaming'), 'Vellumate')
+  return join(configHome(home), 'Vellumate')
+}
+
+/** On Linux the user's folders carry names of their language, listed in one small file. */
+function userFolder(home: string, key: 'DOCUMENTS' | 'DOWNLOAD', usual: string): string {
+  if (process.platform === 'linux') {
+    try {
+      const list = readFileSync(join(configHome(home), 'user-dirs.dirs'), 'utf8')
+      const path = new RegExp(`^\\s*XDG_${key}_DIR="(.+)"`, 'm').exec(list)?.[1]?.replace(/^\$HOME/, () => home)
+      if (path && isAbsolute(path)) return path
+    } catch {
+      // Most systems without a desktop have no such list.
+    }
+  }
+  return join(home, usual)
+}
+
+/** The folder stands beside the sources and beside the built program alike, some levels above this code. */
+function resourcesFolder(): string {
+  const start = dirname(fileURLToPath(import.meta.url))
+  for (let folder = start; dirname(folder) !== folder; folder = dirname(folder)) {
+    const candidate = join(folder, 'resources')
+    if (existsSync(candidate)) return candidate
+  }
+  return join(start, 'resources')
+}
+
+/** Read from the environment at each call. */
+export function appFolders(): AppFolders {
+  const home = homedir()
+  return {
+    data: dataFolder(home),
+    home,
+    documents: userFolder(home, 'DOCUMENTS', 'Documents'),
+    downloads: userFolder(home, 'DOWNLOAD', 'Downloads'),
+    temp: tmpdir(),
+    resources: resourcesFolder(),
+  }
+}
+
+/** A folder by the name that pages ask with; "userData" is the data folder. */
+export function folderPath(name: string): string {
+  const folders: Record<string, string> = { ...appFolders() }
+  folders.userData = folders.data!
+  if (!Object.hasOwn(folders, name)) throw new Error(`There is no folder named "${name}"`)
+  return folders[name]!
+}

@@ -1,0 +1,22 @@
+import type { EventSource } from './events.ts'
+
+export interface HookedKey {
+  /** PC set 1 scan code; extended keys have 3584 added. */
+  code: number
+  /** What the key types with the modifiers held; empty for keys that type nothing. */
+  character: string
+  shift: boolean
+  control: boolean
+  alt: boolean
+  meta: boolean
+}
+
+/** Keys and clicks in all programs, for text expansion. */
+export interface Keyboard extends EventSource<{ keydown: [key: HookedKey]; mousedown: [] }> {
+  /** Whether the system lets us listen. */
+  hookAvailable(): Promise<boolean>
+  /** False when it cannot start; the next call tries again. Once started it runs to the end. */
+  startHook(): Promise<boolean>
+  /** Whether Shift, Control, Alt or Meta is physically down. */
+  modifiersHeld(): Promise<boolean>
+}

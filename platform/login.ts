@@ -1,0 +1,5 @@
+export interface LoginItem {
+  /** Starts the program, by its name, when the user logs in, or no longer. Rejects when that cannot be arranged. */
+  setLoginItem(on: boolean, name: string): Promise<void>
+  getLoginItem(): Promise<boolean>
+}

@@ -1,0 +1,16 @@
+import type { EventSource } from './events.ts'
+
+/**
+ * Global shortcuts. An accelerator is modifiers and one key joined by "+": "Command", "Control", "CommandOrControl"
+ * (Command on macOS), "Alt", "Shift", also "Ctrl", "CmdOrCtrl", "Option", "Super", "Meta"; letters, digits, "num0" to
+ * "num9", "F1" to "F24", "Space", "Return", "Enter", "Tab", "Backspace", "Up", "Down", "Left", "Right", "Home", "End",
+ * "PageUp", "PageDown", "Insert", "Delete", and any other character itself, "+" too.
+ */
+export interface Shortcuts extends EventSource<{ pressed: [accelerator: string, time: number] }> {
+  /** False when another program holds it or the text names no key; never rejects. */
+  register(accelerator: string): Promise<boolean>
+  /** Resolves when the keys reach other programs, and our own pages, again. */
+  unregister(accelerators: readonly string[]): Promise<void>
+  /** For each, whether the system still holds it for us. */
+  isRegistered(accelerators: readonly string[]): Promise<boolean[]>
+}
