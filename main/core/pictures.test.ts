@@ -28,3 +28,14 @@ it('gives the 9 × 8 grid blue first', async () => {
   expect(grid).toHaveLength(9 * 8 * 4)
   expect([...grid!.slice(0, 4)]).toEqual([0x00, 0x80, 0xff, 0xff])
 })
+
+it('tells see-through black icons apart', async () => {
+  const icon = (left: number) =>
+    sharp({ create: { width: 90, height: 80, channels: 4, background: '#00000000' } })
+      .composite([
+        { input: Buffer.from('<svg width="20" height="40"><rect width="20" height="40"/></svg>'), left, top: 20 },
+      ])
+      .png()
+      .toBuffer()
+  expect(await pictureGrid(await icon(5))).not.toEqual(await pictureGrid(await icon(60)))
+})

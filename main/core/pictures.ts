@@ -26,7 +26,7 @@ export async function pictureSize(bytes: Uint8Array): Promise<PictureSize | null
 }
 
 /** The size that fits a picture into a square of `maxSide`, never enlarged, no side below 1. */
-export function fitSize({ width, height }: PictureSize, maxSide: number): PictureSize {
+export function fit(width: number, height: number, maxSide: number): PictureSize {
   if (width <= 0 || height <= 0) return { width: maxSide, height: maxSide }
   const longer = Math.max(width, height)
   if (longer <= maxSide) return { width, height }
@@ -37,7 +37,7 @@ export function fitSize({ width, height }: PictureSize, maxSide: number): Pictur
 async function encode(bytes: Uint8Array, maxSide: number, jpegQuality?: number): Promise<EncodedPicture | null> {
   const size = await pictureSize(bytes)
   if (!size) return null
-  const target = fitSize(size, maxSide)
+  const target = fit(size.width, size.height, maxSide)
   try {
     const scaled = open(bytes).resize({ ...target, fit: 'fill' })
     const encoded = jpegQuality
@@ -56,13 +56,17 @@ export const encodeJpeg = (bytes: Uint8Array, maxSide: number, quality: number) 
 /** A PNG whose longer side is at most `maxSide`; null when the bytes are no picture. */
 export const encodePng = (bytes: Uint8Array, maxSide = Number.MAX_SAFE_INTEGER) => encode(bytes, maxSide)
 
-/** The picture shrunk to 9 × 8 pixels in BGRA order, from which its near-duplicate key is made. */
+/**
+ * The picture shrunk to 9 × 8 pixels in BGRA order, from which its near-duplicate key is made. What is see-through
+ * counts as grey: else all black icons without a background would share one key.
+ */
 export async function pictureGrid(bytes: Uint8Array): Promise<Uint8Array | null> {
   try {
     const rgba = await open(bytes)
       .resize({ width: 9, height: 8, fit: 'fill' })
-      .ensureAlpha()
+      .flatten({ background: '#808080' })
       .toColourspace('srgb')
+      .ensureAlpha()
       .raw()
       .toBuffer()
     const bgra = new Uint8Array(rgba.length)
@@ -80,3 +84,11 @@ export async function pictureGrid(bytes: Uint8Array): Promise<Uint8Array | null>
 
 export const jpegDataUrl = (bytes: Uint8Array) => `data:image/jpeg;base64,${Buffer.from(bytes).toString('base64')}`
 export const pngDataUrl = (bytes: Uint8Array) => `data:image/png;base64,${Buffer.from(bytes).toString('base64')}`
+
+/** The bytes of a base64 image data URL; null for anything else. */
+export function dataUrlBytes(dataUrl: string): Buffer | null {
+  const prefix = /^\s*data:image\/[a-z\d.+-]+;base64,/i.exec(dataUrl.slice(0, 200))?.[0]
+  if (!prefix) return null
+  const bytes = Buffer.from(dataUrl.slice(prefix.length), 'base64')
+  return bytes.length > 0 ? bytes : null
+}
