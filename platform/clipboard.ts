@@ -8,7 +8,10 @@ export interface ClipboardSnapshot {
   readonly serial: number
   /** In the owner's order and spelling; the many names of plain text are one "text/plain". */
   readonly formats: readonly string[]
-  /** Length and SHA-1 (hex) of a picture format's bytes; none where the format was not read. */
+  /**
+   * Length and SHA-1 (hex) of text, HTML, file lists and one picture format. None for everything else: a program offers
+   * its picture in a dozen formats, and reading them all would hold it up.
+   */
   digest(format: string): { length: number; sha1: string } | undefined
   text(): string
   html(): string

@@ -1,0 +1,96 @@
+import { createHash } from 'node:crypto'
+import { advertisedFormats, formatsToRead } from '../clipboard-formats.ts'
+import type { Clipboard, ClipboardFlavours, ClipboardSnapshot } from '../clipboard.ts'
+import { Emitter } from '../events.ts'
+import type { Calls } from './calls.ts'
+
+type Contents = Map<string, Buffer>
+
+function contentsOf({ text, html, image, raw = {} }: ClipboardFlavours): Contents {
+  const contents: Contents = new Map()
+  if (text !== undefined) contents.set('text/plain', Buffer.from(text))
+  if (html !== undefined) contents.set('text/html', Buffer.from(html))
+  if (image) contents.set('image/png', Buffer.from(image))
+  for (const [format, bytes] of Object.entries(raw)) contents.set(format, Buffer.from(bytes))
+  return contents
+}
+
+class MemorySnapshot implements ClipboardSnapshot {
+  readonly formats: readonly string[]
+  #loaded: Contents = new Map()
+
+  constructor(
+    readonly serial: number,
+    readonly contents: Contents,
+  ) {
+    this.formats = advertisedFormats([...contents.keys()])
+  }
+
+  digest(format: string) {
+    const bytes = formatsToRead(this.formats).includes(format) ? this.contents.get(format) : undefined
+    if (!bytes?.length) return undefined
+    return { length: bytes.length, sha1: createHash('sha1').update(bytes).digest('hex') }
+  }
+
+  take(formats: readonly string[]): void {
+    for (const format of formats) this.#loaded.set(format, this.contents.get(format) ?? Buffer.alloc(0))
+  }
+
+  bytes = (format: string) => this.#loaded.get(format) ?? Buffer.alloc(0)
+  text = () => this.bytes('text/plain').toString('utf8')
+  html = () => this.bytes('text/html').toString('utf8')
+}
+
+export class MemoryClipboard extends Emitter<{ changed: [serial: number] }> implements Clipboard {
+  /** Set to false to act like a system that doesn't count its changes: no serial, no event. */
+  countsChanges = true
+  #serial = 0
+  #contents: Contents = new Map()
+
+  constructor(readonly calls: Calls) {
+    super()
+  }
+
+  get serial(): number | null {
+    return this.countsChanges ? this.#serial : null
+  }
+
+  /** Another program copies something. An empty flavour stands for an owner that doesn't answer. */
+  copy(flavours: ClipboardFlavours): void {
+    this.#contents = contentsOf(flavours)
+    this.#serial++
+    if (this.countsChanges) this.emit('changed', this.#serial)
+  }
+
+  /** What a program that pastes gets now. */
+  get now(): { formats: string[]; text: string; html: string; bytes(format: string): Buffer } {
+    const snapshot = new MemorySnapshot(this.#serial, this.#contents)
+    snapshot.take([...this.#contents.keys()])
+    return {
+      formats: [...snapshot.formats],
+      text: snapshot.text(),
+      html: snapshot.html(),
+      bytes: snapshot.bytes,
+    }
+  }
+
+  snapshot(): Promise<ClipboardSnapshot> {
+    return this.calls.run('clipboard.snapshot', [], () => new MemorySnapshot(this.#serial, this.#contents))
+  }
+
+  load(snapshot: ClipboardSnapshot, formats: readonly string[]): Promise<boolean> {
+    return this.calls.run('clipboard.load', [snapshot, formats], () => {
+      if (snapshot.serial !== this.#serial) return false
+      ;(snapshot as MemorySnapshot).take(formats)
+      return true
+    })
+  }
+
+  write(flavours: ClipboardFlavours): Promise<number | null> {
+    return this.calls.run('clipboard.write', [flavours], () => {
+      if (flavours.image?.length === 0) throw new Error('An empty picture cannot be written')
+      this.copy(flavours)
+      return this.serial
+    })
+  }
+}
