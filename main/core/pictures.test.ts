@@ -26,7 +26,7 @@ it('answers null for bytes that are no picture', async () => {
 it('gives the 9 × 8 grid blue first', async () => {
   const grid = await pictureGrid(await plain(90, 80, '#ff8000'))
   expect(grid).toHaveLength(9 * 8 * 4)
-  expect([...grid!.slice(0, 4)]).toEqual([0x00, 0x80, 0xff, 0xff])
+  expect(grid!.slice(0, 4)).toEqual(Uint8Array.of(0x00, 0x80, 0xff, 0xff))
 })
 
 it('tells see-through black icons apart', async () => {

@@ -51,3 +51,11 @@ export const runTool: RunTool = (file, args, { input, limit, maxBytes = 16 * 102
     child.stdin.on('error', () => {})
     child.stdin.end(input)
   })
+
+/** Which system the tools belong to, and how they are run: tests hand in answers of systems that they don't run on. */
+export interface Tools {
+  platform: NodeJS.Platform
+  run: RunTool
+}
+
+export const systemTools: Tools = { platform: process.platform, run: runTool }
