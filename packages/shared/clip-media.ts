@@ -1,0 +1,124 @@
+import type { ClipboardItem, ItemMetadata } from './clip.ts'
+import { extractYoutubeVideoId, videoLinkThumbnailUrl } from './youtube-links.ts'
+
+export const VIDEO_FILE_EXTENSIONS = ['mp4', 'mov', 'm4v', 'avi', 'mkv', 'webm', 'mpg', 'mpeg', '3gp']
+
+/** What these rules read of a clip. */
+export type ClipMediaFields = Pick<ClipboardItem, 'type' | 'content' | 'title' | 'preview' | 'metadata'>
+
+/** Stored metadata may hold anything under a key: what is not text counts as missing. */
+function trimmedText(value: unknown): string {
+  return typeof value === 'string' ? value.trim() : ''
+}
+
+/** The name of a file clip's first file, "" when there is none. */
+export function firstFileName(metadata: ItemMetadata): string {
+  const file = metadata.files?.[0]
+  const names = [metadata.fileInfos?.[0]?.name, file?.originalName, file?.name]
+  return names.find((name) => typeof name === 'string') ?? ''
+}
+
+/** In lower case, "" without a dot; of ".mov" it is "mov". */
+export function extensionOf(name: string): string {
+  const file = name.slice(Math.max(name.lastIndexOf('/'), name.lastIndexOf('\\')) + 1)
+  const dot = file.lastIndexOf('.')
+  return dot === -1 ? '' : file.slice(dot + 1).toLowerCase()
+}
+
+export function isVideoFileExtension(ext: string): boolean {
+  return VIDEO_FILE_EXTENSIONS.includes(ext.replace(/^\./, '').toLowerCase())
+}
+
+export function isVideoFileClip(item: ClipMediaFields): boolean {
+  if (item.type !== 'file') return false
+  return [firstFileName(item.metadata), item.title, item.preview].some((name) =>
+    isVideoFileExtension(extensionOf(name ?? '')),
+  )
+}
+
+/** The address that a clip stands for, or that it was copied from; "" when there is none. */
+export function clipUrl(item: Pick<ClipMediaFields, 'type' | 'content' | 'metadata'>): string {
+  return (
+    trimmedText(item.metadata.url) ||
+    (item.type === 'url' && trimmedText(item.content)) ||
+    trimmedText(item.metadata.sourceUrl)
+  )
+}
+
+export { clipUrl as clipLinkUrl }
+
+/** Files and links that belong to the Videos collection. */
+export function clipMatchesVideoCollection(item: ClipMediaFields): boolean {
+  return isVideoFileClip(item) || extractYoutubeVideoId(clipUrl(item)) !== null
+}
+
+export function isPlayableVideoClip(item: ClipMediaFields): boolean {
+  return !item.metadata.sensitive && clipMatchesVideoCollection(item)
+}
+
+export function isPreviewableMediaClip(item: ClipMediaFields): boolean {
+  return !item.metadata.sensitive && (item.type === 'image' || clipMatchesVideoCollection(item))
+}
+
+export function isHttpOrDataImage(value: string): boolean {
+  return /^(?:https?:|data:image\/)/i.test(value)
+}
+
+/** The address of a picture that can stand for the clip. */
+export function clipVisualThumbnail(item: ClipMediaFields): string | null {
+  const thumbnail = trimmedText(item.metadata.thumbnail)
+  return isHttpOrDataImage(thumbnail) ? thumbnail : videoLinkThumbnailUrl(clipUrl(item))
+}
+
+/** Clips with a picture that AI can describe. */
+export function isCaptionableVisualClip(item: ClipMediaFields): boolean {
+  if (item.metadata.sensitive) return false
+  if (item.type === 'image') return true
+  return (item.type === 'url' || isVideoFileClip(item)) && clipVisualThumbnail(item) !== null
+}
+
+export function isUncaptionedVisualForSearch(item: ClipMediaFields): boolean {
+  const { caption, captionTags, ocrText } = item.metadata
+  const words = [caption, ocrText, ...(Array.isArray(captionTags) ? captionTags : [])]
+  return !words.some(trimmedText) && isCaptionableVisualClip(item)
+}
+
+/** A file clip's video on this machine: our own copy first, then where it was copied from. */
+export function localVideoFilePath(
+  item: Pick<ClipMediaFields, 'content' | 'metadata'>,
+  exists: (path: string) => boolean = () => false,
+): string | null {
+  const { localAssets, paths } = item.metadata
+  const snapshots = listOf(localAssets)
+    .filter((asset) => (asset?.status?.state ?? 'ready') === 'ready')
+    .map((asset) => asset?.snapshotPath)
+  for (const path of [...snapshots, ...listOf(paths), ...pathsInContent(item.content)]) {
+    if (typeof path === 'string' && path && exists(path)) return path
+  }
+  return null
+}
+
+function listOf<T>(value: T[] | undefined): T[] {
+  return Array.isArray(value) ? value : []
+}
+
+/** The content of a file clip is a JSON list of its paths. */
+function pathsInContent(content: string): unknown[] {
+  try {
+    const paths: unknown = JSON.parse(content || '[]')
+    return Array.isArray(paths) ? paths : []
+  } catch {
+    return []
+  }
+}
+
+export function clipVideoTitle(item: ClipMediaFields): string {
+  return (
+    trimmedText(item.metadata.mediaTitle) ||
+    firstFileName(item.metadata) ||
+    trimmedText(item.metadata.pageTitle) ||
+    trimmedText(item.title) ||
+    trimmedText(item.preview) ||
+    'Video'
+  )
+}
