@@ -1,0 +1,50 @@
+import type { ClipType, ItemMetadata } from '../../packages/shared/clip.ts'
+import { clipMatchesVideoCollection } from '../../packages/shared/clip-media.ts'
+import { entityKindsColumn } from '../../packages/shared/entities.ts'
+import { recordOf, textOf } from './metadata-values.ts'
+import { extractSearchableText } from './searchable-text.ts'
+import type { ClipTexts } from './sensitive-texts.ts'
+
+/** A picture, or copied files with pictures among them. */
+export const computeIsImage = (type: ClipType, metadata: ItemMetadata): boolean =>
+  type === 'image' || (type === 'file' && !!metadata.isImageFiles)
+
+/** A video file, or a link to a video. */
+export const computeIsVideo = (
+  type: ClipType,
+  content: string,
+  title: string,
+  preview: string,
+  metadata: ItemMetadata,
+): boolean => clipMatchesVideoCollection({ type, content, title, preview, metadata })
+
+/** What a search finds a clip by beside its title and preview, which the full-text index holds on their own. */
+export function buildSearchText(type: ClipType, content: string, metadata: ItemMetadata) {
+  return {
+    text: extractSearchableText({ type, content, title: '', preview: '', metadata, sourceApp: null }),
+    captioned: !!(metadata.caption || metadata.captionTags),
+  }
+}
+
+export function computeEntityKinds(metadata: ItemMetadata): string {
+  const { entityKinds } = metadata
+  if (Array.isArray(entityKinds) && entityKinds.length > 0) return `,${entityKinds.join(',')},`
+  return entityKindsColumn(metadata.entities ?? null, metadata.color ?? null)
+}
+
+export const computeClipKind = (metadata: ItemMetadata): string => textOf(recordOf(metadata.provenance).kind)
+
+/** The columns that filters and lists read in place of the sealed ones. */
+export function deriveColumns(type: ClipType, content: string, texts: ClipTexts, metadata: ItemMetadata) {
+  const search = buildSearchText(type, type === 'image' ? '' : content, metadata)
+  return {
+    isImage: computeIsImage(type, metadata) ? 1 : 0,
+    isVideo: computeIsVideo(type, content, texts.title, texts.preview, metadata) ? 1 : 0,
+    searchText: search.text,
+    isCaptioned: search.captioned ? 1 : 0,
+    entityKinds: computeEntityKinds(metadata),
+    clipKind: computeClipKind(metadata),
+    deviceId: textOf(metadata.deviceId),
+    devicePlatform: textOf(metadata.devicePlatform),
+  }
+}

@@ -1,0 +1,61 @@
+import Database from 'better-sqlite3'
+import type { ClipboardListItem } from '../../packages/shared/clip.ts'
+import type { AtRestCipher } from './at-rest-cipher.ts'
+
+type Value = string | number | bigint | Buffer | null
+
+/** Filters and rules combine into many statements; beyond this the compiled ones are forgotten. */
+const MAX_STATEMENTS = 500
+
+/** What every operation of the library works on: the open database, the key, and what the open library remembers. */
+export class Store {
+  readonly db: Database.Database
+  /** The data folder. Key, pictures and backups lie in it, wherever the database is. */
+  readonly folder: string
+  readonly cipher: AtRestCipher
+  /** Told of a card that changed without a capture. */
+  onListItemUpdated: ((item: ClipboardListItem) => void) | null = null
+  /** Image clips whose missing thumbnail is about to be made. */
+  readonly queuedThumbnails = new Set<string>()
+  /** Title and preview of the sensitive clips, by id; null until a search wants them again. */
+  maskedTexts: Map<string, string> | null = null
+
+  private readonly statements = new Map<string, Database.Statement>()
+
+  constructor(path: string, folder: string, cipher: AtRestCipher) {
+    this.db = new Database(path)
+    this.folder = folder
+    this.cipher = cipher
+    this.db.pragma('journal_mode = WAL')
+    this.db.pragma('foreign_keys = ON')
+  }
+
+  /** Compiles a statement once: write its text with `?` for everything that varies, lists as one JSON array. */
+  statement(sql: string): Database.Statement {
+    let statement = this.statements.get(sql)
+    if (!statement) {
+      if (this.statements.size >= MAX_STATEMENTS) this.statements.clear()
+      statement = this.db.prepare(sql)
+      this.statements.set(sql, statement)
+    }
+    return statement
+  }
+
+  all<Row>(sql: string, ...values: Value[]): Row[] {
+    return this.statement(sql).all(...values) as Row[]
+  }
+
+  get<Row>(sql: string, ...values: Value[]): Row | undefined {
+    return this.statement(sql).get(...values) as Row | undefined
+  }
+
+  /** Answers how many rows changed. */
+  run(sql: string, ...values: Value[]): number {
+    return this.statement(sql).run(...values).changes
+  }
+
+  /** All of the work or nothing of it; inside another transaction it becomes a part of that one. */
+  transaction<Result>(work: () => Result): Result {
+    return this.db.transaction(work)()
+  }
+}
