@@ -67,7 +67,8 @@ export function titleFromWindowTitle(windowTitle: string): string | null {
     if (shorter === null) break
     title = shorter
   }
-  title = title.replace(/\s+/g, ' ').trim().slice(0, MAX_TITLE_LENGTH)
+  // More words than characters cannot fit.
+  title = title.split(/\s+/, MAX_TITLE_LENGTH).join(' ').slice(0, MAX_TITLE_LENGTH)
   return title.length < 2 || namesOnlyTheWindow(title) ? null : title
 }
 

@@ -1,0 +1,13 @@
+import { expect, test } from 'vitest'
+import { compareVersions } from './compare-versions.ts'
+
+test.each([
+  ['3.2.22', '3.2.3', 1],
+  ['1.9', '1.10', -1],
+  ['v1.2', '1.2.0', 0],
+  ['1.2.0-beta.1', '1.2.0', 1],
+  ['', '0', 0],
+])('%s against %s', (a, b, sign) => {
+  expect(Math.sign(compareVersions(a, b))).toBe(sign)
+  expect(Math.sign(compareVersions(b, a))).toBe(0 - sign)
+})
