@@ -1,0 +1,86 @@
+import type { ClipboardItem } from '../../packages/shared/clip.ts'
+import type { Collection, RecentlyDeletedItem, RetentionPolicy, Snippet } from '../../packages/shared/search-filters.ts'
+import type { AppSettings } from '../../packages/shared/app-settings.ts'
+import type { E2eeStatus, FileProgress, SyncSkip, SyncState } from '../../packages/shared/sync-records.ts'
+import type { ClearableClip } from './clear-history.ts'
+import type { IpcResult } from '../../packages/shared/vellumate-api.ts'
+
+export type WebsiteRules = Pick<AppSettings, 'websiteCaptureMode' | 'blockedWebsites' | 'allowedWebsites'>
+
+/** What the engine tells the program; each is set once at start. */
+export interface SyncCallbacks {
+  /** A clip pulled live, or restored. */
+  remoteItem(item: ClipboardItem): void
+  /** Many clips may have changed: lists reload. */
+  remoteRefresh(): void
+  /** Clips of this device that another device deleted. */
+  remoteDelete(ids: string[]): void
+  remoteCollections(): void
+  remoteSnippets(): void
+  skipped(skip: SyncSkip): void
+  fileProgress(progress: FileProgress): void
+  state(state: SyncState): void
+  captureRulesApplied(rules: WebsiteRules): void
+  /** The signed-in account's document was read, at sign-in and on each change of it. */
+  accountRead(): void
+}
+
+/** A clip's files cannot be had here for a lasting reason; the message is for the user. */
+export class StorageSkippedError extends Error {
+  override name = 'StorageSkippedError'
+}
+
+/**
+ * Cloud sync as the rest of the program uses it. Pushes are never awaited by callers: their failures show in the state.
+ * Local operations never depend on an answer from here.
+ */
+export interface SyncEngine {
+  setCallbacks(callbacks: SyncCallbacks): void
+  getState(): SyncState
+  enable(): Promise<void>
+  disable(): void
+  resync(): Promise<void>
+  connectivityRestored(): void
+  cleanupManagedAssets(): Promise<void>
+  isApplyingRemoteCaptureRules(): boolean
+
+  pushItem(item: ClipboardItem, options?: { handoff?: boolean }): Promise<void>
+  patchItemMetadata(item: ClipboardItem, options?: { silent?: boolean; force?: boolean }): Promise<void>
+  publishCopyEvent(item: ClipboardItem): Promise<void>
+  deleteItem(item: { id: string; hash: string }): Promise<void>
+  deleteItems(items: readonly { id: string; hash: string }[]): Promise<void>
+  pushRetentionConfig(policy: RetentionPolicy & { setAt: number }): Promise<void>
+  pushCaptureRulesConfig(): Promise<void>
+  pushCollectionConfig(collection: Collection): Promise<void>
+  deleteCollectionConfig(id: string): Promise<void>
+  pushMembership(collectionId: string, hash: string, sortOrder: number): Promise<void>
+  deleteMembership(collectionId: string, hash: string): Promise<void>
+  pushSnippet(snippet: Snippet): Promise<void>
+  deleteCloudSnippet(id: string): Promise<void>
+  repairInflatedCloudTimestamps(): Promise<number>
+
+  /** The full-size picture as a data URL where it can be had, else the clip's content. Never rejects. */
+  resolveFullResImage(item: ClipboardItem): Promise<string>
+  /** Local paths of a file clip's files, fetched when they are elsewhere; rejects with `StorageSkippedError` when they can't be had. */
+  materializeFileClip(item: ClipboardItem): Promise<string[]>
+  retryFileTransfer(id: string): Promise<IpcResult>
+
+  getAccountRetention(): Promise<RetentionPolicy | 'unknown' | null>
+  listRecentlyDeleted(max?: number): Promise<RecentlyDeletedItem[]>
+  restoreDeletedItem(id: string): Promise<void>
+  purgeDeletedItem(id: string): Promise<string | null>
+  restoreAllDeleted(): Promise<{ restored: number; failed: number }>
+  purgeAllDeleted(): Promise<number>
+  listClearableClips(): Promise<ClearableClip[]>
+  tombstoneClips(ids: readonly string[], at: number): Promise<{ failedIds: string[] }>
+  queueHistoryClear(at: number): void
+  unqueueHistoryClear(at: number): void
+
+  signIn(email: string, password: string): Promise<void>
+  signUp(email: string, password: string): Promise<void>
+  signInWithGoogle(idToken: string, accessToken: string): Promise<void>
+  signInWithApple(idToken: string, rawNonce: string): Promise<void>
+  signOut(): Promise<void>
+  changeAccountPassword(currentPassword: string, newPassword: string): Promise<IpcResult>
+  getE2eeStatus(): E2eeStatus
+}
