@@ -32,7 +32,7 @@ export function isVideoFileExtension(ext: string): boolean {
 export function isVideoFileClip(item: ClipMediaFields): boolean {
   if (item.type !== 'file') return false
   return [firstFileName(item.metadata), item.title, item.preview].some((name) =>
-    isVideoFileExtension(extensionOf(name ?? '')),
+    isVideoFileExtension(extensionOf(name)),
   )
 }
 

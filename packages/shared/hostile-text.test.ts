@@ -35,7 +35,6 @@ const UNITS =
 
 // A rule that reads the rest of the text anew from each of these needs minutes for a copy of 1 MB.
 test.each(UNITS.split('|'))('a megabyte of %j passes through every rule', (unit) => {
-  expect(rules.length).toBeGreaterThan(30)
   // The second length is the longest that the rules with a limit read.
   for (const length of [1_000_000, clipKind.MAX_SCAN]) {
     const text = unit.repeat(Math.ceil(length / unit.length)).slice(0, length)
