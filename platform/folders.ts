@@ -39,14 +39,28 @@ function userFolder(home: string, key: 'DOCUMENTS' | 'DOWNLOAD', usual: string):
   return join(home, usual)
 }
 
-/** The folder stands beside the sources and beside the built program alike, some levels above this code. */
-function resourcesFolder(): string {
+/**
+ * Something that comes with the program. It stands beside the sources and beside the built program alike, some levels
+ * above this code.
+ */
+function findAbove(...names: string[]): string | undefined {
   const start = dirname(fileURLToPath(import.meta.url))
-  for (let folder = start; dirname(folder) !== folder; folder = dirname(folder)) {
-    const candidate = join(folder, 'resources')
-    if (existsSync(candidate)) return candidate
+  for (let folder = start; ; folder = dirname(folder)) {
+    const found = names.map((name) => join(folder, name)).find(existsSync)
+    if (found || dirname(folder) === folder) return found
   }
-  return join(start, 'resources')
+}
+
+/** A file or folder that the build made, such as "pages". */
+export function builtPath(name: string): string {
+  const path = findAbove(name, join('build', name))
+  if (!path) throw new Error(`"${name}" is not built`)
+  return path
+}
+
+/** The folder of the whole program. */
+export function programFolder(): string {
+  return dirname(findAbove('package.json') ?? process.execPath)
 }
 
 /** Read from the environment at each call. */
@@ -58,7 +72,7 @@ export function appFolders(): AppFolders {
     documents: userFolder(home, 'DOCUMENTS', 'Documents'),
     downloads: userFolder(home, 'DOWNLOAD', 'Downloads'),
     temp: tmpdir(),
-    resources: resourcesFolder(),
+    resources: join(programFolder(), 'resources'),
   }
 }
 

@@ -48,7 +48,7 @@ export interface WindowEvents {
 
 /**
  * One window. Calls take effect in the order they are made and none needs awaiting: a failure that nobody awaits is
- * logged. Calls on a destroyed window do nothing.
+ * logged. On a destroyed window they do nothing, and questions to its page are refused.
  */
 export interface DesktopWindow extends EventSource<WindowEvents> {
   readonly id: number

@@ -109,8 +109,20 @@ export class MemoryWindow extends Emitter<WindowEvents> implements DesktopWindow
   }
 
   evaluate = (script: string, userGesture = false) =>
-    this.calls.run('window.evaluate', [this, script, userGesture], () => this.page(script))
-  capturePage = () => this.calls.run('window.capturePage', [this], () => new Uint8Array())
+    this.calls.run('window.evaluate', [this, script, userGesture], () => {
+      this.#checkOpen()
+      return this.page(script)
+    })
+  capturePage = () =>
+    this.calls.run('window.capturePage', [this], () => {
+      this.#checkOpen()
+      return new Uint8Array()
+    })
+
+  #checkOpen(): void {
+    if (this.isDestroyed) throw new Error('This window is closed')
+  }
+
   beginMove = () => this.#set('beginMove', [], () => {})
 
   /** The user presses a key while the window has the focus. True when the page was kept from seeing it. */

@@ -1,0 +1,169 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { existsSync, readFileSync, rmSync, symlinkSync } from 'node:fs'
+import type { Socket } from 'node:net'
+import { delimiter, join } from 'node:path'
+import type { ChildGone } from '../app.ts'
+import { builtPath } from '../folders.ts'
+import type { CoreOperations, HelperFacts, HelperOperations, HelperStart } from './protocol.ts'
+import { runtimeFolder } from './runtime-folder.ts'
+import { type Served, Wire } from './wire.ts'
+
+type HelperWire = Wire<HelperOperations, CoreOperations>
+
+const CALL_LIMIT_MS = 5000
+/** These wait for the user. */
+const UNLIMITED = new Set<string>(['dialogs.message', 'dialogs.save', 'dialogs.open', 'dialogs.folder', 'secrets.key'])
+const END_LIMIT_MS = 1000
+
+/** Where the program is on PATH, if it is there. */
+export function findTool(name: string): string | undefined {
+  return (process.env.PATH ?? '')
+    .split(delimiter)
+    .filter(Boolean)
+    .map((folder) => join(folder, name))
+    .find(existsSync)
+}
+
+/** How long to wait before the next start: at once, three times in two minutes, then once a minute. */
+export function respawnDelay(earlierStarts: readonly number[], now: number): number {
+  return earlierStarts.filter((start) => now - start < 120_000).length < 3 ? 0 : 60_000
+}
+
+const sleepSync = (ms: number) => Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms)
+
+/** A process that has ended stays listed, as "Z", until Node has time to take note. */
+function hasEnded(pid: number): boolean {
+  try {
+    const status = readFileSync(`/proc/${pid}/stat`, 'utf8')
+    return status[status.lastIndexOf(')') + 2] === 'Z'
+  } catch {
+    return true
+  }
+}
+
+/**
+ * The process behind all windows: GTK and WebKit, run by GJS. It is started again when it is lost; calls made in the
+ * meantime wait for the new one.
+ */
+export class HelperProcess {
+  readonly #served: Served<CoreOperations> = {}
+  readonly #restarted: (() => void)[] = []
+  readonly #lost: ((gone: ChildGone) => void)[] = []
+  readonly #waiting: (() => void)[] = []
+  readonly #respawns: number[] = []
+  #wire: HelperWire | undefined
+  #child: ChildProcess | undefined
+  #started = false
+  #ending = false
+
+  serve(operations: Served<CoreOperations>): void {
+    Object.assign(this.#served, operations)
+  }
+
+  /** Puts back what the lost helper held, before any call that waits. */
+  onRestart(putBack: () => void): void {
+    this.#restarted.push(putBack)
+  }
+
+  onLost(listener: (gone: ChildGone) => void): void {
+    this.#lost.push(listener)
+  }
+
+  /** Fails when there is no display or GJS is missing. */
+  async start(wish: HelperStart): Promise<HelperFacts> {
+    const { child, wire } = this.#spawn()
+    const failed = new Promise<never>((_resolve, reject) => {
+      child.once('error', reject)
+      child.once('exit', () => reject(new Error('The desktop could not be reached')))
+    })
+    const facts = await Promise.race([wire.ask('start', wish), failed])
+    child.removeAllListeners('error')
+    child.on('error', () => {})
+    child.once('exit', (code, signal) => this.#recover(wish, code, signal))
+    this.#wire = wire
+    if (this.#started) for (const putBack of this.#restarted) putBack()
+    this.#started = true
+    for (const call of this.#waiting.splice(0)) call()
+    return facts
+  }
+
+  #spawn(): { child: ChildProcess; wire: HelperWire } {
+    const gjs = findTool('gjs')
+    if (!gjs) throw new Error('GJS is not installed')
+    const env = { ...process.env, GDK_BACKEND: 'x11' }
+    const stdio = ['ignore', 'inherit', 'inherit', 'pipe'] as const
+    // In a group of its own, so that Ctrl+C in a terminal reaches only the core, which ends things in order.
+    const child = spawn(ownName(gjs), ['-m', builtPath('linux-helper.js')], { env, stdio: [...stdio], detached: true })
+    const socket = child.stdio[3] as Socket
+    const wire: HelperWire = new Wire((parts) => {
+      socket.cork()
+      for (const part of parts) socket.write(part)
+      socket.uncork()
+    })
+    wire.serve(this.#served)
+    socket.on('data', (piece: Buffer) => wire.receive(piece))
+    socket.on('error', () => {})
+    this.#child = child
+    return { child, wire }
+  }
+
+  #recover(wish: HelperStart, code: number | null, signal: NodeJS.Signals | null): void {
+    this.#wire?.close('The desktop helper was lost')
+    this.#wire = undefined
+    if (this.#ending) return
+    const reason = signal === 'SIGKILL' ? 'killed' : code === 0 ? 'clean-exit' : 'crashed'
+    for (const listener of this.#lost) listener({ type: 'helper', reason, exitCode: code ?? 1 })
+    this.#respawn(wish)
+  }
+
+  #respawn(wish: HelperStart): void {
+    const delay = respawnDelay(this.#respawns, Date.now())
+    setTimeout(() => {
+      if (this.#ending) return
+      this.#respawns.push(Date.now())
+      this.start(wish).catch((error: Error) => {
+        console.error(`[desktop] the helper did not start again: ${error.message}`)
+        this.#respawn(wish)
+      })
+    }, delay)
+  }
+
+  /** Calls start in the order in which they are made. Nobody has to await the answer. */
+  readonly ask: HelperWire['ask'] = (name, ...args) => {
+    const answer = new Promise<never>((resolve, reject) => {
+      const limit = UNLIMITED.has(name)
+        ? undefined
+        : setTimeout(() => reject(new Error(`The desktop did not answer "${name}"`)), CALL_LIMIT_MS)
+      const call = () => {
+        this.#wire!.ask(name, ...args)
+          .then(resolve as never, reject)
+          .finally(() => clearTimeout(limit))
+      }
+      if (this.#wire) call()
+      else this.#waiting.push(call)
+    })
+    answer.catch(() => {})
+    return answer
+  }
+
+  /** Ends the helper and waits for it without running anything else of ours: shortcuts and clipboard are free then. */
+  endNow(): void {
+    this.#ending = true
+    const child = this.#child
+    if (!child?.pid) return
+    ;(child.stdio[3] as Socket).destroy()
+    for (let waited = 0; waited < END_LIMIT_MS; waited += 10) {
+      if (hasEnded(child.pid)) return
+      sleepSync(10)
+    }
+    child.kill('SIGKILL')
+  }
+}
+
+/** The system names a process after the file it was started by, and windows after their process. */
+function ownName(gjs: string): string {
+  const link = join(runtimeFolder(), 'vellumate')
+  rmSync(link, { force: true })
+  symlinkSync(gjs, link)
+  return link
+}

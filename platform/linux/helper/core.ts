@@ -1,0 +1,63 @@
+import Gio from 'gi://Gio?version=2.0'
+import GLib from 'gi://GLib?version=2.0'
+import type { CoreOperations, HelperOperations } from '../protocol.ts'
+import { Wire } from '../wire.ts'
+
+Gio._promisify(Gio.InputStream.prototype, 'read_bytes_async')
+Gio._promisify(Gio.OutputStream.prototype, 'write_bytes_async')
+
+const READ_BYTES = 1 << 20
+/** Small parts of a message travel together. */
+const JOIN_BYTES = 1 << 16
+
+const connection = Gio.Socket.new_from_fd(3).connection_factory_create_connection()
+
+const waiting: Uint8Array[] = []
+let writing = false
+
+async function writeWaiting(): Promise<void> {
+  if (writing) return
+  writing = true
+  const output = connection.get_output_stream()
+  while (waiting.length > 0) {
+    const bytes = new GLib.Bytes(waiting.shift()!)
+    for (let place = 0; place < bytes.get_size();) {
+      const rest = place === 0 ? bytes : GLib.Bytes.new_from_bytes(bytes, place, bytes.get_size() - place)
+      place += await output.write_bytes_async(rest, GLib.PRIORITY_DEFAULT, null)
+    }
+  }
+  writing = false
+}
+
+function join(parts: Uint8Array[]): Uint8Array[] {
+  const size = parts.reduce((sum, part) => sum + part.length, 0)
+  if (size > JOIN_BYTES) return parts
+  const all = new Uint8Array(size)
+  let place = 0
+  for (const part of parts) {
+    all.set(part, place)
+    place += part.length
+  }
+  return [all]
+}
+
+/** The program that this process works for. */
+export const core = new Wire<CoreOperations, HelperOperations>((parts) => {
+  waiting.push(...join(parts))
+  // A core that is gone reads nothing; `listen` notices that and ends this process.
+  writeWaiting().catch(() => {})
+})
+
+/** Carries out what the core asks, until it is gone. */
+export async function listen(): Promise<void> {
+  const input = connection.get_input_stream()
+  try {
+    for (;;) {
+      const bytes = await input.read_bytes_async(READ_BYTES, GLib.PRIORITY_DEFAULT, null)
+      if (bytes.get_size() === 0) return
+      core.receive(bytes.toArray())
+    }
+  } catch {
+    // The connection broke: the core is gone all the same.
+  }
+}

@@ -1,0 +1,202 @@
+import Gio from 'gi://Gio?version=2.0'
+import GLib from 'gi://GLib?version=2.0'
+import Gtk from 'gi://Gtk?version=3.0'
+import type { FileFilter, MessageBox } from '../../dialogs.ts'
+import type { HelperOperations } from '../protocol.ts'
+import type { Served } from '../wire.ts'
+import { core } from './core.ts'
+import { serverTime } from './screen.ts'
+import { parentFor } from './windows.ts'
+
+/** Shows a dialog above its window; the answer is read before the dialog is gone. */
+function run<Answer>(dialog: Gtk.Dialog, window: number | null, answer: (response: number) => Answer): Promise<Answer> {
+  const parent = parentFor(window)
+  if (parent) {
+    dialog.set_transient_for(parent)
+    dialog.set_modal(true)
+  }
+  // The overlay is above everything else; what belongs to it has to be too.
+  dialog.set_keep_above(true)
+  dialog.set_position(parent ? Gtk.WindowPosition.CENTER_ON_PARENT : Gtk.WindowPosition.CENTER)
+  return new Promise((resolve) => {
+    dialog.connect('response', (_dialog, response) => {
+      resolve(answer(response))
+      dialog.destroy()
+    })
+    dialog.show()
+    dialog.present_with_time(serverTime())
+  })
+}
+
+const MESSAGE_TYPES: Record<MessageBox['type'], Gtk.MessageType> = {
+  info: Gtk.MessageType.INFO,
+  warning: Gtk.MessageType.WARNING,
+  error: Gtk.MessageType.ERROR,
+  question: Gtk.MessageType.QUESTION,
+}
+
+function showMessage(box: MessageBox, window: number | null): Promise<number> {
+  const dialog = new Gtk.MessageDialog({
+    message_type: MESSAGE_TYPES[box.type],
+    title: box.title,
+    text: box.message,
+    secondary_text: box.detail ?? '',
+  })
+  for (const [index, label] of box.buttons.entries()) dialog.add_button(label, index)
+  dialog.set_default_response(box.default ?? 0)
+  // Closing the box and Escape answer with a negative number.
+  return run(dialog, window, (response) => (response >= 0 ? response : (box.cancel ?? 0)))
+}
+
+interface FileDialog {
+  title: string
+  action: Gtk.FileChooserAction
+  button: string
+  folder?: string
+  name?: string
+  filters?: readonly FileFilter[]
+  canCreate?: boolean
+}
+
+function chooseFile(wish: FileDialog, window: number | null): Promise<string | null> {
+  const dialog = new Gtk.FileChooserDialog({ title: wish.title, action: wish.action })
+  dialog.add_button('Cancel', Gtk.ResponseType.CANCEL)
+  dialog.add_button(wish.button, Gtk.ResponseType.ACCEPT)
+  dialog.set_default_response(Gtk.ResponseType.ACCEPT)
+  dialog.set_do_overwrite_confirmation(true)
+  dialog.set_create_folders(wish.canCreate ?? true)
+  if (wish.folder) dialog.set_current_folder(wish.folder)
+  if (wish.name) dialog.set_current_name(wish.name)
+  for (const { name, extensions } of wish.filters ?? []) {
+    const filter = new Gtk.FileFilter()
+    filter.set_name(name)
+    for (const extension of extensions) filter.add_pattern(`*.${extension}`)
+    dialog.add_filter(filter)
+  }
+  return run(dialog, window, (response) => (response === Gtk.ResponseType.ACCEPT ? dialog.get_filename() : null))
+}
+
+// Notices
+
+const NOTICES = [
+  'org.freedesktop.Notifications',
+  '/org/freedesktop/Notifications',
+  'org.freedesktop.Notifications',
+] as const
+const BUS = ['org.freedesktop.DBus', '/org/freedesktop/DBus', 'org.freedesktop.DBus'] as const
+
+/** Our numbers of the notices on screen, by the server's. */
+const noticesShown = new Map<number, number>()
+let readsMarkup = false
+
+function callBus(to: readonly [string, string, string], name: string, args: GLib.Variant | null): Promise<unknown[]> {
+  return Gio.DBus.session
+    .call(...to, name, args, null, Gio.DBusCallFlags.NONE, 1000, null)
+    .then((answer) => answer.recursiveUnpack() as unknown[])
+}
+
+/** Whether somebody shows notices here or could be started to. */
+export async function watchNotices(): Promise<boolean> {
+  try {
+    const [running] = (await callBus(BUS, 'ListNames', null)) as [string[]]
+    const [startable] = (await callBus(BUS, 'ListActivatableNames', null)) as [string[]]
+    if (![...running, ...startable].includes(NOTICES[0])) return false
+    const [abilities] = (await callBus(NOTICES, 'GetCapabilities', null)) as [string[]]
+    readsMarkup = abilities.includes('body-markup')
+    const hear = (member: string, heard: (id: number) => void) =>
+      Gio.DBus.session.signal_subscribe(
+        null,
+        NOTICES[2],
+        member,
+        NOTICES[1],
+        null,
+        Gio.DBusSignalFlags.NONE,
+        (_bus, _sender, _path, _interface, _member, args) => {
+          const id = noticesShown.get((args.deepUnpack() as [number])[0])
+          if (id !== undefined) heard(id)
+        },
+      )
+    hear('ActionInvoked', (id) => core.tell('dialogs.notice-clicked', id))
+    hear('NotificationClosed', (id) => {
+      core.tell('dialogs.notice-closed', id)
+      for (const [theirs, ours] of noticesShown) if (ours === id) noticesShown.delete(theirs)
+    })
+    return true
+  } catch {
+    return false
+  }
+}
+
+async function notify(id: number, title: string, body: string): Promise<void> {
+  const text = readsMarkup ? GLib.markup_escape_text(body, -1) : body
+  const args = new GLib.Variant('(susssasa{sv}i)', [
+    'Vellumate',
+    0,
+    'vellumate',
+    title,
+    text,
+    ['default', 'Open'],
+    {},
+    -1,
+  ])
+  const [shown] = (await callBus(NOTICES, 'Notify', args)) as [number]
+  noticesShown.set(shown, id)
+}
+
+// Opening things
+
+const open = (uri: string) =>
+  new Promise<void>((resolve, reject) =>
+    Gio.AppInfo.launch_default_for_uri_async(uri, null, null, (_source, result) => {
+      try {
+        Gio.AppInfo.launch_default_for_uri_finish(result)
+        resolve()
+      } catch (error) {
+        reject(error)
+      }
+    }),
+  )
+
+async function reveal(path: string): Promise<void> {
+  const manager = 'org.freedesktop.FileManager1'
+  const args = new GLib.Variant('(ass)', [[GLib.filename_to_uri(path, null)], ''])
+  try {
+    await callBus([manager, '/org/freedesktop/FileManager1', manager], 'ShowItems', args)
+  } catch {
+    // No file manager that can point at a file: its folder it is.
+    await open(GLib.filename_to_uri(GLib.path_get_dirname(path), null))
+  }
+}
+
+export const dialogOperations = {
+  'dialogs.message': showMessage,
+  'dialogs.save': ({ title, defaultPath, filters }, window) =>
+    chooseFile(
+      {
+        title,
+        action: Gtk.FileChooserAction.SAVE,
+        button: 'Save',
+        folder: defaultPath && GLib.path_get_dirname(defaultPath),
+        name: defaultPath && GLib.path_get_basename(defaultPath),
+        filters,
+      },
+      window,
+    ),
+  'dialogs.open': ({ title, defaultPath, filters }, window) =>
+    chooseFile({ title, action: Gtk.FileChooserAction.OPEN, button: 'Open', folder: defaultPath, filters }, window),
+  'dialogs.folder': ({ title, button = 'Choose', defaultPath, canCreate }, window) =>
+    chooseFile(
+      {
+        title,
+        action: Gtk.FileChooserAction.SELECT_FOLDER,
+        button,
+        folder: defaultPath,
+        canCreate: canCreate ?? false,
+      },
+      window,
+    ),
+  'dialogs.notify': notify,
+  'dialogs.openExternal': open,
+  'dialogs.openPath': (path) => open(GLib.filename_to_uri(path, null)),
+  'dialogs.reveal': reveal,
+} satisfies Served<HelperOperations>

@@ -1,0 +1,70 @@
+import GLib from 'gi://GLib?version=2.0'
+import Gtk from 'gi://Gtk?version=3.0'
+import WebKit2 from 'gi://WebKit2?version=4.1'
+import { exit } from 'system'
+import type { HelperFacts, HelperOperations, HelperStart } from '../protocol.ts'
+import type { Served } from '../wire.ts'
+import { clipboardOperations, clipboardSerial, leaveClipboard, watchClipboard } from './clipboard.ts'
+import { core, listen } from './core.ts'
+import { dialogOperations, watchNotices } from './dialogs.ts'
+import { dragOperations } from './drag.ts'
+import { keyboardOperations, stopHook } from './keyboard.ts'
+import { menuOperations } from './menus.ts'
+import { openPageContext } from './page-context.ts'
+import { look, setDark, systemPrefersDark, watchScreen } from './screen.ts'
+import { secretOperations } from './secrets.ts'
+import { releaseShortcuts, shortcutOperations, startShortcuts } from './shortcuts.ts'
+import { closeWindows, windowOfView, windowOperations } from './windows.ts'
+
+async function start(wish: HelperStart): Promise<HelperFacts> {
+  openPageContext(wish, windowOfView)
+  watchScreen()
+  watchClipboard()
+  startShortcuts()
+  const [systemDark, noticesSupported] = await Promise.all([systemPrefersDark(), watchNotices()])
+  const gtk = [Gtk.get_major_version(), Gtk.get_minor_version(), Gtk.get_micro_version()]
+  const webkit = [WebKit2.get_major_version(), WebKit2.get_minor_version(), WebKit2.get_micro_version()]
+  return {
+    versions: { gtk: gtk.join('.'), webkit: webkit.join('.') },
+    look: look(),
+    systemDark,
+    noticesSupported,
+    clipboardSerial: clipboardSerial(),
+  }
+}
+
+let ending = false
+
+/** Keys, windows and clipboard go back to the user first: a new start may wait for them. */
+async function end(): Promise<void> {
+  if (ending) return
+  ending = true
+  releaseShortcuts()
+  closeWindows()
+  stopHook()
+  await leaveClipboard()
+  exit(0)
+}
+
+if (!Gtk.init_check(null)[0]) {
+  printerr('Vellumate found no display to show itself on.')
+  exit(1)
+}
+GLib.set_prgname('vellumate')
+
+core.serve({
+  start,
+  'screen.look': look,
+  'screen.setDark': setDark,
+  ...windowOperations,
+  ...clipboardOperations,
+  ...shortcutOperations,
+  ...keyboardOperations,
+  ...menuOperations,
+  ...dialogOperations,
+  ...dragOperations,
+  ...secretOperations,
+} satisfies Served<HelperOperations>)
+
+void listen().then(end)
+Gtk.main()

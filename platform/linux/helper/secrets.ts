@@ -1,0 +1,62 @@
+import Gio from 'gi://Gio?version=2.0'
+import GLib from 'gi://GLib?version=2.0'
+import Secret from 'gi://Secret?version=1'
+import type { HelperOperations } from '../protocol.ts'
+import type { Served } from '../wire.ts'
+
+Gio._promisify(Secret.Service, 'get', 'get_finish')
+Gio._promisify(Secret.Service.prototype, 'search', 'search_finish')
+Gio._promisify(Secret.Service.prototype, 'unlock', 'unlock_finish')
+Gio._promisify(Secret.Item.prototype, 'load_secret', 'load_secret_finish')
+Gio._promisify(Secret, 'password_store', 'password_store_finish')
+
+const SILENT_MS = 10_000
+const KEY_BYTES = 32
+
+const schema = new Secret.Schema('com.brennavik.vellumate', Secret.SchemaFlags.NONE, {
+  purpose: Secret.SchemaAttributeType.STRING,
+})
+const ATTRIBUTES = { purpose: 'sealing-key' }
+
+/** For everything but the user's own unlocking: a service that hangs counts as none. */
+async function soon<Answer>(ask: (cancellable: Gio.Cancellable) => Promise<Answer>): Promise<Answer> {
+  const cancellable = new Gio.Cancellable()
+  const timer = setTimeout(() => cancellable.cancel(), SILENT_MS)
+  try {
+    return await ask(cancellable)
+  } finally {
+    clearTimeout(timer)
+  }
+}
+
+/**
+ * A second key would make everything sealed so far unreadable. So one is made only when the service says that there is
+ * none, never when it is locked, broken or silent.
+ */
+async function sealingKey(): Promise<Uint8Array | null> {
+  try {
+    const service = await soon((stop) => Secret.Service.get(Secret.ServiceFlags.OPEN_SESSION, stop))
+    const found = await soon((stop) => service.search(schema, ATTRIBUTES, Secret.SearchFlags.ALL, stop))
+    const item = found[0]
+    if (!item) return await makeKey()
+    if (item.get_locked()) await service.unlock([item], null)
+    if (item.get_locked()) return null
+    await soon((stop) => item.load_secret(stop))
+    const key = GLib.base64_decode(item.get_secret()?.get_text() ?? '')
+    return key.length === KEY_BYTES ? key : null
+  } catch {
+    return null
+  }
+}
+
+async function makeKey(): Promise<Uint8Array | null> {
+  const random = Gio.File.new_for_path('/dev/urandom').read(null)
+  const key = random.read_bytes(KEY_BYTES, null).toArray()
+  random.close(null)
+  const label = 'Vellumate'
+  const { COLLECTION_DEFAULT } = Secret
+  const kept = await Secret.password_store(schema, ATTRIBUTES, COLLECTION_DEFAULT, label, GLib.base64_encode(key), null)
+  return kept ? key : null
+}
+
+export const secretOperations = { 'secrets.key': sealingKey } satisfies Served<HelperOperations>

@@ -1,0 +1,260 @@
+import cairo from 'cairo'
+import Gdk from 'gi://Gdk?version=3.0'
+import GLib from 'gi://GLib?version=2.0'
+import Gtk from 'gi://Gtk?version=3.0'
+import type { WebView } from 'gi://WebKit2?version=4.1'
+import { type Accelerator, parseAccelerator } from '../../accelerators.ts'
+import type { Bounds } from '../../screen.ts'
+import type { DesktopWindowKind, WindowOptions } from '../../windows.ts'
+import type { HelperOperations } from '../protocol.ts'
+import type { Served } from '../wire.ts'
+import { core } from './core.ts'
+import { matches } from './keys.ts'
+import { setRules } from './page-context.ts'
+import { Page } from './page.ts'
+import { pointerState, serverTime } from './screen.ts'
+
+const FRAME_MS = 16
+/** Popups are made here, while the core counts its own windows up from 1. */
+let lastPopupId = 1_000_000
+const POPUP = { width: 480, height: 720 }
+
+export function colour(text: string): Gdk.RGBA {
+  const [red = 0, green = 0, blue = 0, alpha = 255] = (text.match(/[0-9a-f]{2}/gi) ?? []).map((part) =>
+    parseInt(part, 16),
+  )
+  const rgba = new Gdk.RGBA()
+  Object.assign(rgba, { red: red / 255, green: green / 255, blue: blue / 255, alpha: alpha / 255 })
+  return rgba
+}
+
+class HelperWindow {
+  readonly frame = new Gtk.Window({ type: Gtk.WindowType.TOPLEVEL })
+  readonly page: Page
+  readonly #keys = new Map<string, Accelerator>()
+  #bounds: Bounds = { x: 0, y: 0, width: 0, height: 0 }
+  #focusedBefore: Gdk.Window | null = null
+  #following = false
+  #loaded = false
+
+  constructor(
+    readonly id: number,
+    readonly kind: DesktopWindowKind,
+    opener?: Page,
+  ) {
+    const tell = core.tell.bind(core)
+    this.page =
+      opener ??
+      new Page({
+        loading: (loading) => {
+          tell('window.loading', id, loading)
+          if (!loading && !this.#loaded) tell('window.ready-to-show', id)
+          this.#loaded ||= !loading
+        },
+        gone: (gone) => tell('window.page-gone', id, gone),
+        linkRefused: (url) => tell('window.link-refused', id, url),
+        popup: openPopup,
+      })
+    this.frame.add(this.page.view)
+    this.page.view.show()
+    this.frame.connect('key-press-event', (_frame, event) => this.#pressed(event as unknown as Gdk.Event))
+    this.frame.connect('configure-event', () => this.#tellBounds())
+    this.frame.connect('destroy', () => {
+      windows.delete(id)
+      tell('window.closed', id)
+    })
+  }
+
+  #pressed(event: Gdk.Event): boolean {
+    for (const [accelerator, combination] of this.#keys) {
+      if (!matches(event, combination)) continue
+      core.tell('window.key', this.id, accelerator)
+      return true
+    }
+    return false
+  }
+
+  #tellBounds(): boolean {
+    const [x, y] = this.frame.get_position()
+    const [width, height] = this.frame.get_size()
+    const { x: oldX, y: oldY, width: oldWidth, height: oldHeight } = this.#bounds
+    if (x !== oldX || y !== oldY || width !== oldWidth || height !== oldHeight) {
+      this.#bounds = { x, y, width, height }
+      core.tell('window.bounds', this.id, this.#bounds)
+    }
+    return false
+  }
+
+  consumeKeys(accelerators: readonly string[]): void {
+    for (const text of accelerators) {
+      const combination = parseAccelerator(text, false)
+      if (combination) this.#keys.set(text, combination)
+    }
+  }
+
+  place({ x, y, width, height }: Bounds): void {
+    this.frame.resize(width, height)
+    this.frame.move(x, y)
+  }
+
+  show(focus: boolean): void {
+    const active = Gdk.Screen.get_default()!.get_active_window()
+    if (active && active !== this.frame.get_window()) this.#focusedBefore = active
+    this.frame.set_focus_on_map(focus)
+    this.frame.show()
+    if (focus) this.focus()
+  }
+
+  focus(): void {
+    this.frame.present_with_time(serverTime())
+    this.page.view.grab_focus()
+  }
+
+  yieldFocus(): void {
+    const active = Gdk.Screen.get_default()!.get_active_window()
+    const before = this.#focusedBefore
+    this.#focusedBefore = null
+    if (!before || active !== this.frame.get_window()) return
+    // Asking a window that is gone is an error of ours in the X server's eyes.
+    Gdk.error_trap_push()
+    before.focus(serverTime())
+    Gdk.Display.get_default()!.sync()
+    Gdk.error_trap_pop_ignored()
+  }
+
+  isVisible(): boolean {
+    return this.frame.get_window()?.is_viewable() ?? false
+  }
+
+  /**
+   * Above all others means being a dock: the only kind of window that may stand outside the screen and still takes the
+   * keyboard. A window changes its kind only while it is not there.
+   */
+  setAlwaysOnTop(on: boolean): void {
+    const hint = on ? Gdk.WindowTypeHint.DOCK : Gdk.WindowTypeHint.NORMAL
+    if (this.kind !== 'overlay') return this.frame.set_keep_above(on)
+    if (this.frame.get_type_hint() === hint) return
+    const visible = this.frame.get_visible()
+    if (visible) this.frame.hide()
+    this.frame.set_type_hint(hint)
+    if (visible) this.show(true)
+  }
+
+  /** Follows the pointer until the button is up: no window manager moves a dock. */
+  beginMove(): void {
+    if (this.#following) return
+    this.#following = true
+    const start = pointerState()
+    const [x, y] = this.frame.get_position()
+    GLib.timeout_add(GLib.PRIORITY_DEFAULT, FRAME_MS, () => {
+      const now = pointerState()
+      this.#following = (now.mask & Gdk.ModifierType.BUTTON1_MASK) !== 0 && windows.has(this.id)
+      if (windows.has(this.id)) this.frame.move(x + now.x - start.x, y + now.y - start.y)
+      return this.#following
+    })
+  }
+}
+
+const windows = new Map<number, HelperWindow>()
+
+/** The window that a dialog belongs to, while it is there to be seen. */
+export function parentFor(id: number | null): Gtk.Window | null {
+  const frame = id === null ? undefined : windows.get(id)?.frame
+  return frame?.get_visible() ? frame : null
+}
+
+export function viewOf(id: number): WebView | undefined {
+  return windows.get(id)?.page.view
+}
+
+export function windowOfView(view: WebView | null): number | null {
+  for (const [id, window] of windows) if (window.page.view === view) return id
+  return null
+}
+
+export function closeWindows(): void {
+  for (const { frame } of windows.values()) frame.hide()
+}
+
+function createOverlay(id: number, { bounds }: WindowOptions['overlay']): void {
+  const window = new HelperWindow(id, 'overlay')
+  const { frame, page } = window
+  frame.set_type_hint(Gdk.WindowTypeHint.DOCK)
+  frame.set_decorated(false)
+  frame.set_skip_taskbar_hint(true)
+  frame.set_skip_pager_hint(true)
+  frame.set_title('Vellumate')
+  const visual = frame.get_screen().get_rgba_visual()
+  if (visual && frame.get_screen().is_composited()) {
+    frame.set_visual(visual)
+    frame.set_app_paintable(true)
+    page.view.set_background_color(colour('#00000000'))
+  }
+  windows.set(id, window)
+  window.place(bounds)
+  // The page has to have its size and be drawn before the first show.
+  frame.realize()
+}
+
+function createSettings(id: number, options: WindowOptions['settings']): void {
+  const window = new HelperWindow(id, 'settings')
+  const { frame, page } = window
+  frame.set_title(options.title)
+  page.view.connect('notify::title', () => frame.set_title(page.view.title || options.title))
+  frame.set_default_size(options.width, options.height)
+  page.view.set_size_request(options.minWidth, options.minHeight)
+  frame.set_position(Gtk.WindowPosition.CENTER)
+  page.view.set_background_color(colour(options.background))
+  windows.set(id, window)
+  frame.realize()
+}
+
+function openPopup(page: Page): void {
+  const id = ++lastPopupId
+  const window = new HelperWindow(id, 'popup', page)
+  windows.set(id, window)
+  window.frame.set_default_size(POPUP.width, POPUP.height)
+  page.view.connect('notify::title', () => window.frame.set_title(page.view.title ?? ''))
+  page.view.connect('close', () => window.frame.destroy())
+  page.view.connect('ready-to-show', () => window.show(true))
+  core.tell('window.popup-created', id, 'popup', { x: 0, y: 0, ...POPUP })
+}
+
+function find(id: number): HelperWindow {
+  const window = windows.get(id)
+  if (!window) throw new Error('This window is closed')
+  return window
+}
+
+export const windowOperations = {
+  'window.setRules': setRules,
+  'window.create': (id, kind, options) =>
+    kind === 'overlay'
+      ? createOverlay(id, options as WindowOptions['overlay'])
+      : createSettings(id, options as WindowOptions['settings']),
+  'window.setBounds': (id, bounds) => find(id).place(bounds),
+  'window.show': (id, focus) => find(id).show(focus),
+  'window.hide': (id) => find(id).frame.hide(),
+  'window.focus': (id) => find(id).focus(),
+  'window.restore': (id) => find(id).frame.deiconify(),
+  'window.close': (id) => find(id).frame.close(),
+  'window.destroy': (id) => windows.get(id)?.frame.destroy(),
+  'window.yieldFocus': (id) => find(id).yieldFocus(),
+  'window.isVisible': (id) => windows.get(id)?.isVisible() ?? false,
+  'window.setResizable': (id, on) => {
+    // A frameless window has nothing to be resized by, and GTK would shrink it to its contents.
+    if (find(id).kind !== 'overlay') find(id).frame.set_resizable(on)
+  },
+  'window.setOpacity': (id, opacity) => find(id).frame.set_opacity(opacity),
+  'window.setClickThrough': (id, on) =>
+    find(id).frame.input_shape_combine_region(on ? (new cairo.Region() as never) : (null as never)),
+  'window.setAlwaysOnTop': (id, on) => find(id).setAlwaysOnTop(on),
+  'window.setOnAllWorkspaces': (id, on) => (on ? find(id).frame.stick() : find(id).frame.unstick()),
+  'window.setBackground': (id, text) => find(id).page.view.set_background_color(colour(text)),
+  'window.consumeKeys': (id, accelerators) => find(id).consumeKeys(accelerators),
+  'window.setPageScript': (id, source) => find(id).page.setScript(source),
+  'window.load': (id, url) => find(id).page.load(url),
+  'window.evaluate': (id, script) => find(id).page.evaluate(script),
+  'window.capturePage': (id) => find(id).page.capture(),
+  'window.beginMove': (id) => find(id).beginMove(),
+} satisfies Served<HelperOperations>

@@ -1,0 +1,58 @@
+import type { Clipboard, ClipboardFlavours, ClipboardSnapshot } from '../clipboard.ts'
+import { Emitter } from '../events.ts'
+import type { HelperProcess } from './helper-process.ts'
+
+class LinuxSnapshot implements ClipboardSnapshot {
+  readonly #loaded = new Map<string, Buffer>()
+
+  constructor(
+    readonly serial: number,
+    readonly formats: readonly string[],
+    readonly digests: Readonly<Record<string, { length: number; sha1: string }>>,
+  ) {}
+
+  digest = (format: string) => (Object.hasOwn(this.digests, format) ? this.digests[format] : undefined)
+  bytes = (format: string) => this.#loaded.get(format) ?? Buffer.alloc(0)
+  text = () => this.bytes('text/plain').toString('utf8')
+  html = () => this.bytes('text/html').toString('utf8')
+
+  take(format: string, { buffer, byteOffset, length }: Uint8Array): void {
+    this.#loaded.set(format, Buffer.from(buffer as ArrayBuffer, byteOffset, length))
+  }
+}
+
+export class LinuxClipboard extends Emitter<{ changed: [serial: number] }> implements Clipboard {
+  serial = 0
+
+  constructor(readonly helper: HelperProcess) {
+    super()
+    helper.serve({ 'clipboard.changed': (serial) => this.#change(serial) })
+  }
+
+  #change(serial: number): void {
+    this.serial = serial
+    this.emit('changed', serial)
+  }
+
+  async snapshot(): Promise<ClipboardSnapshot> {
+    const { serial, formats, digests } = await this.helper.ask('clipboard.snapshot')
+    return new LinuxSnapshot(serial, formats, digests)
+  }
+
+  async load(snapshot: ClipboardSnapshot, formats: readonly string[]): Promise<boolean> {
+    const offered = formats.filter((format) => snapshot.formats.includes(format))
+    const loaded = await this.helper.ask('clipboard.load', snapshot.serial, offered)
+    for (const [index, format] of offered.entries())
+      if (loaded) (snapshot as LinuxSnapshot).take(format, loaded[index]!)
+    return loaded !== null
+  }
+
+  async write({ text, html, image, raw = {} }: ClipboardFlavours): Promise<number> {
+    if (image?.length === 0) throw new Error('An empty picture cannot be written')
+    const flavours: [string, Uint8Array][] = []
+    if (text !== undefined) flavours.push(['text/plain', Buffer.from(text)])
+    if (html !== undefined) flavours.push(['text/html', Buffer.from(html)])
+    if (image) flavours.push(['image/png', image])
+    return this.helper.ask('clipboard.write', [...flavours, ...Object.entries(raw)])
+  }
+}

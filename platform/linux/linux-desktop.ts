@@ -1,0 +1,100 @@
+import { join } from 'node:path'
+import type { Desktop } from '../desktop.ts'
+import type { Drag } from '../drag.ts'
+import { Emitter } from '../events.ts'
+import { appFolders } from '../folders.ts'
+import type { HookedKey, Keyboard } from '../keyboard.ts'
+import type { DesktopWindow } from '../windows.ts'
+import { LinuxLoginItem } from './desktop-entry.ts'
+import { findTool, HelperProcess } from './helper-process.ts'
+import { LinuxApp } from './linux-app.ts'
+import { LinuxClipboard } from './linux-clipboard.ts'
+import { LinuxDialogs } from './linux-dialogs.ts'
+import { LinuxMedia } from './linux-media.ts'
+import { LinuxMenus } from './linux-menus.ts'
+import { LinuxScreen } from './linux-screen.ts'
+import { LinuxSecrets } from './linux-secrets.ts'
+import { LinuxShortcuts } from './linux-shortcuts.ts'
+import { LinuxUpdater } from './linux-updater.ts'
+import { LinuxWindows } from './linux-windows.ts'
+
+class LinuxKeyboard extends Emitter<{ keydown: [key: HookedKey]; mousedown: [] }> implements Keyboard {
+  constructor(readonly helper: HelperProcess) {
+    super()
+    helper.serve({
+      'keyboard.keydown': (key) => this.emit('keydown', key),
+      'keyboard.mousedown': () => this.emit('mousedown'),
+    })
+  }
+
+  /** Under Wayland the X server hears only the keys of its own programs. */
+  hookAvailable = async () => !process.env.WAYLAND_DISPLAY && findTool('xinput') !== undefined
+  startHook = async () => (await this.hookAvailable()) && this.helper.ask('keyboard.startHook').catch(() => false)
+  modifiersHeld = () => this.helper.ask('keyboard.modifiersHeld')
+}
+
+class LinuxDrag extends Emitter<{ 'drag-ended': [window: DesktopWindow] }> implements Drag {
+  constructor(
+    readonly helper: HelperProcess,
+    windows: LinuxWindows,
+  ) {
+    super()
+    helper.serve({
+      'drag.ended': (id) => {
+        const window = windows.find(id)
+        if (window) this.emit('drag-ended', window)
+      },
+    })
+  }
+
+  startFileDrag = (window: DesktopWindow, paths: readonly string[], icon?: Uint8Array) =>
+    this.helper.ask('drag.start', window.id, paths, icon ?? null)
+}
+
+export interface LinuxDesktopOptions {
+  /** The Ed25519 key, in PEM, that installers are signed for. */
+  updateKey?: string
+}
+
+/** The desktop of an X11 session, or of a Wayland session through its X server. */
+export function createLinuxDesktop({ updateKey }: LinuxDesktopOptions = {}): Desktop {
+  const helper = new HelperProcess()
+  const windows = new LinuxWindows(helper)
+  const screen = new LinuxScreen(helper)
+  const dialogs = new LinuxDialogs(helper)
+  const clipboard = new LinuxClipboard(helper)
+  const media = new LinuxMedia(helper, windows)
+
+  const start = async () => {
+    const facts = await helper.start({
+      pageStorage: join(appFolders().data, 'pages'),
+      pageCache: join(process.env.XDG_CACHE_HOME || join(appFolders().home, '.cache'), 'vellumate'),
+      schemes: media.schemes,
+    })
+    Object.assign(app.info.versions, facts.versions)
+    dialogs.noticesSupported = facts.noticesSupported
+    clipboard.serial = facts.clipboardSerial
+    await screen.begin(facts.look, facts.systemDark)
+  }
+  const app = new LinuxApp(start, () => helper.endNow())
+  helper.onLost((gone) => {
+    app.emit('child-gone', gone)
+    windows.loseAll()
+  })
+
+  return {
+    app,
+    windows,
+    screen,
+    clipboard,
+    dialogs,
+    media,
+    shortcuts: new LinuxShortcuts(helper, screen),
+    keyboard: new LinuxKeyboard(helper),
+    menus: new LinuxMenus(helper),
+    drag: new LinuxDrag(helper, windows),
+    secrets: new LinuxSecrets(helper),
+    login: new LinuxLoginItem(),
+    updater: new LinuxUpdater(updateKey),
+  }
+}

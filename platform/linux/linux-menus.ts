@@ -1,0 +1,60 @@
+import { Emitter } from '../events.ts'
+import type { Menus, MenuTemplate } from '../menus.ts'
+import type { DesktopWindow } from '../windows.ts'
+import type { HelperProcess } from './helper-process.ts'
+import type { WireMenuEntry } from './protocol.ts'
+
+/** Picks from menus that were replaced meanwhile still count, but not for ever. */
+const REMEMBERED_PICKS = 2000
+
+export class LinuxMenus extends Emitter<{ 'tray-double-click': [] }> implements Menus {
+  readonly #picks = new Map<number, () => void>()
+  #lastId = 0
+  #tray: { icon: string; menu: MenuTemplate } | undefined
+
+  constructor(readonly helper: HelperProcess) {
+    super()
+    helper.serve({ 'menus.picked': (id) => this.#picks.get(id)?.() })
+    helper.onRestart(() => {
+      if (!this.#tray) return
+      void helper.ask('menus.createTray', this.#tray.icon)
+      void this.setTrayMenu(this.#tray.menu)
+    })
+  }
+
+  #number(template: MenuTemplate): WireMenuEntry[] {
+    return template.map((entry) => {
+      if (entry === 'separator') return {}
+      const { label, enabled } = entry
+      if ('submenu' in entry) return { label, enabled, submenu: this.#number(entry.submenu) }
+      const id = ++this.#lastId
+      if (entry.pick) this.#picks.set(id, entry.pick)
+      this.#picks.delete(id - REMEMBERED_PICKS)
+      return { label, enabled, accelerator: entry.accelerator, id }
+    })
+  }
+
+  createTray(icon: string): Promise<void> {
+    this.#tray = { icon, menu: [] }
+    return this.helper.ask('menus.createTray', icon)
+  }
+
+  setTrayMenu(menu: MenuTemplate): Promise<void> {
+    if (!this.#tray) return Promise.resolve()
+    this.#tray.menu = menu
+    return this.helper.ask('menus.setTrayMenu', this.#number(menu))
+  }
+
+  destroyTray(): Promise<void> {
+    this.#tray = undefined
+    return this.helper.ask('menus.destroyTray')
+  }
+
+  /** Indicators have neither of the two. */
+  async setTrayTooltip(): Promise<void> {}
+  async setTrayTitle(): Promise<void> {}
+
+  popup(template: MenuTemplate, window?: DesktopWindow): Promise<void> {
+    return this.helper.ask('menus.popup', this.#number(template), window?.id ?? null)
+  }
+}

@@ -1,0 +1,44 @@
+import { Emitter } from '../events.ts'
+import type { Shortcuts } from '../shortcuts.ts'
+import type { HelperProcess } from './helper-process.ts'
+import type { LinuxScreen } from './linux-screen.ts'
+
+export class LinuxShortcuts extends Emitter<{ pressed: [accelerator: string, time: number] }> implements Shortcuts {
+  /** To be held again by a new helper. */
+  readonly #held = new Set<string>()
+
+  constructor(
+    readonly helper: HelperProcess,
+    screen: LinuxScreen,
+  ) {
+    super()
+    helper.serve({
+      'shortcuts.pressed': (accelerator, time, look) => {
+        screen.lastLook = look
+        this.emit('pressed', accelerator, time)
+      },
+    })
+    helper.onRestart(() => {
+      for (const accelerator of this.#held) void this.register(accelerator)
+    })
+  }
+
+  async register(accelerator: string): Promise<boolean> {
+    try {
+      const held = await this.helper.ask('shortcuts.register', accelerator)
+      if (held) this.#held.add(accelerator)
+      return held
+    } catch {
+      return false
+    }
+  }
+
+  async unregister(accelerators: readonly string[]): Promise<void> {
+    for (const accelerator of accelerators) this.#held.delete(accelerator)
+    await this.helper.ask('shortcuts.unregister', accelerators)
+  }
+
+  isRegistered(accelerators: readonly string[]): Promise<boolean[]> {
+    return this.helper.ask('shortcuts.isRegistered', accelerators)
+  }
+}

@@ -1,0 +1,134 @@
+import type { MessageBox, OpenFile, PickFolder, SaveFile } from '../dialogs.ts'
+import type { HookedKey } from '../keyboard.ts'
+import type { SchemeRequest } from '../media.ts'
+import type { Bounds, ScreenLook } from '../screen.ts'
+import type { DesktopWindowKind, PageGone, PageRules, WindowOptions } from '../windows.ts'
+
+/** A menu as it travels: entries that can be picked carry a number. */
+export interface WireMenuEntry {
+  /** Missing for a separator. */
+  label?: string
+  enabled?: boolean
+  accelerator?: string
+  id?: number
+  submenu?: WireMenuEntry[]
+}
+
+export interface HelperStart {
+  /** Where pages keep what they store, and what they load twice. */
+  pageStorage: string
+  pageCache: string
+  schemes: string[]
+}
+
+export interface HelperFacts {
+  versions: Record<string, string>
+  look: ScreenLook
+  systemDark: boolean
+  noticesSupported: boolean
+  clipboardSerial: number
+}
+
+/** What the helper does for the core. */
+export interface HelperOperations {
+  start(start: HelperStart): HelperFacts
+
+  'window.setRules'(rules: PageRules): void
+  'window.create'<Kind extends keyof WindowOptions>(id: number, kind: Kind, options: WindowOptions[Kind]): void
+  'window.setBounds'(id: number, bounds: Bounds): void
+  'window.show'(id: number, focus: boolean): void
+  'window.hide'(id: number): void
+  'window.focus'(id: number): void
+  'window.restore'(id: number): void
+  'window.close'(id: number): void
+  'window.destroy'(id: number): void
+  'window.yieldFocus'(id: number): void
+  'window.isVisible'(id: number): boolean
+  'window.setResizable'(id: number, on: boolean): void
+  'window.setOpacity'(id: number, opacity: number): void
+  'window.setClickThrough'(id: number, on: boolean): void
+  'window.setAlwaysOnTop'(id: number, on: boolean): void
+  'window.setOnAllWorkspaces'(id: number, on: boolean): void
+  'window.setBackground'(id: number, colour: string): void
+  'window.consumeKeys'(id: number, accelerators: readonly string[]): void
+  'window.setPageScript'(id: number, source: string): void
+  'window.load'(id: number, url: string): void
+  /** Answers JSON, or nothing for what JSON cannot say. */
+  'window.evaluate'(id: number, script: string): string | null
+  'window.capturePage'(id: number): Uint8Array
+  'window.beginMove'(id: number): void
+
+  'screen.look'(): ScreenLook
+  'screen.setDark'(dark: boolean): void
+
+  'clipboard.snapshot'(): {
+    serial: number
+    formats: string[]
+    digests: Record<string, { length: number; sha1: string }>
+  }
+  /** In the order asked for; null when the clipboard has changed since. */
+  'clipboard.load'(serial: number, formats: readonly string[]): Uint8Array[] | null
+  'clipboard.write'(flavours: readonly [format: string, bytes: Uint8Array][]): number
+
+  'shortcuts.register'(accelerator: string): boolean
+  'shortcuts.unregister'(accelerators: readonly string[]): void
+  'shortcuts.isRegistered'(accelerators: readonly string[]): boolean[]
+
+  'keyboard.startHook'(): boolean
+  'keyboard.modifiersHeld'(): boolean
+
+  'menus.createTray'(iconPath: string): void
+  'menus.setTrayMenu'(entries: readonly WireMenuEntry[]): void
+  'menus.destroyTray'(): void
+  'menus.popup'(entries: readonly WireMenuEntry[], window: number | null): void
+
+  'dialogs.message'(box: MessageBox, window: number | null): number
+  'dialogs.save'(dialog: SaveFile, window: number | null): string | null
+  'dialogs.open'(dialog: OpenFile, window: number | null): string | null
+  'dialogs.folder'(dialog: PickFolder, window: number | null): string | null
+  'dialogs.notify'(id: number, title: string, body: string): void
+  'dialogs.openExternal'(url: string): void
+  'dialogs.openPath'(path: string): void
+  'dialogs.reveal'(path: string): void
+
+  'drag.start'(window: number, paths: readonly string[], icon: Uint8Array | null): void
+
+  /** The user's sealing key, made on the first call ever; null where no storage is to be had. */
+  'secrets.key'(): Uint8Array | null
+}
+
+export interface WireSchemeAnswer {
+  status: number
+  headers: Record<string, string>
+  bytes?: Uint8Array
+  file?: string
+}
+
+/** What the core hears from the helper, and does for it. */
+export interface CoreOperations {
+  'window.popup-created'(id: number, kind: DesktopWindowKind, bounds: Bounds): void
+  'window.bounds'(id: number, bounds: Bounds): void
+  'window.loading'(id: number, loading: boolean): void
+  'window.ready-to-show'(id: number): void
+  'window.closed'(id: number): void
+  'window.page-gone'(id: number, gone: PageGone): void
+  'window.key'(id: number, accelerator: string): void
+  'window.link-refused'(id: number, url: string): void
+
+  'screen.displays-changed'(): void
+  'screen.resume'(): void
+  'screen.unlock'(): void
+  'screen.system-dark'(dark: boolean): void
+
+  'clipboard.changed'(serial: number): void
+  'shortcuts.pressed'(accelerator: string, time: number, look: ScreenLook): void
+  'keyboard.keydown'(key: HookedKey): void
+  'keyboard.mousedown'(): void
+  'menus.picked'(id: number): void
+  'dialogs.notice-clicked'(id: number): void
+  'dialogs.notice-closed'(id: number): void
+  'drag.ended'(window: number): void
+
+  'media.request'(request: SchemeRequest): WireSchemeAnswer
+  'media.download'(name: string, window: number | null): string | null
+}

@@ -1,0 +1,99 @@
+import { createHash } from 'node:crypto'
+import { mkdirSync, rmdirSync, rmSync, statSync } from 'node:fs'
+import { connect, createServer, type Server } from 'node:net'
+import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import { appFolders } from '../folders.ts'
+import { runtimeFolder } from './runtime-folder.ts'
+
+const ANSWER_LIMIT_MS = 2000
+const MAX_MESSAGE = 1 << 20
+/** Taking over a dead socket takes milliseconds: a mark as old as this was left by a process that was killed. */
+const STALE_MARK_MS = 3000
+
+/** One socket a data folder, so that two users' or two test runs' programs don't meet. */
+function socketPath(): string {
+  const name = createHash('sha256').update(appFolders().data).digest('hex').slice(0, 16)
+  return join(runtimeFolder(), `${name}.sock`)
+}
+
+/** True when a running program took the arguments. */
+function handOver(path: string, argv: readonly string[]): Promise<boolean> {
+  return new Promise((resolve) => {
+    const socket = connect(path)
+    let answered = false
+    socket.setTimeout(ANSWER_LIMIT_MS, () => socket.destroy())
+    socket.on('connect', () => socket.end(JSON.stringify(argv)))
+    socket.on('data', () => (answered = true))
+    socket.on('error', () => {})
+    socket.on('close', () => resolve(answered))
+  })
+}
+
+function listen(path: string, onSecondLaunch: (argv: string[]) => void): Promise<Server> {
+  const server = createServer({ allowHalfOpen: true }, (socket) => {
+    let text = ''
+    socket.setEncoding('utf8')
+    socket.setTimeout(ANSWER_LIMIT_MS, () => socket.destroy())
+    socket.on('data', (piece: string) => {
+      text += piece
+      if (text.length > MAX_MESSAGE) socket.destroy()
+    })
+    socket.on('error', () => {})
+    socket.on('end', () => {
+      socket.end('ok')
+      try {
+        const argv: unknown = JSON.parse(text)
+        if (Array.isArray(argv)) onSecondLaunch(argv.map(String))
+      } catch {
+        // Whoever asks only whether somebody is here says nothing.
+      }
+    })
+  })
+  return new Promise((resolve, reject) => {
+    server.once('error', reject)
+    server.listen(path, () => resolve(server))
+  })
+}
+
+/** Only one of several that start at once may look at the socket and replace it. */
+async function alone<Answer>(path: string, work: () => Promise<Answer>): Promise<Answer> {
+  const mark = `${path}.taking`
+  for (;;) {
+    try {
+      mkdirSync(mark)
+      break
+    } catch {
+      const age = Date.now() - (statSync(mark, { throwIfNoEntry: false })?.mtimeMs ?? 0)
+      if (age > STALE_MARK_MS) rmSync(mark, { recursive: true, force: true })
+      else await wait(10)
+    }
+  }
+  try {
+    return await work()
+  } finally {
+    rmdirSync(mark)
+  }
+}
+
+/** Ends the claim to be the only instance. */
+export type Release = () => void
+
+/** Undefined when another instance runs; it has taken the arguments. */
+export async function claimInstance(
+  argv: readonly string[],
+  onSecondLaunch: (argv: string[]) => void,
+): Promise<Release | undefined> {
+  const path = socketPath()
+  return alone(path, async () => {
+    if (await handOver(path, argv)) return undefined
+    rmSync(path, { force: true })
+    const server = await listen(path, onSecondLaunch)
+    // The lock alone keeps no program running.
+    server.unref()
+    return () => {
+      server.close()
+      rmSync(path, { force: true })
+    }
+  })
+}

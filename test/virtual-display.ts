@@ -1,0 +1,77 @@
+import { execFile, spawn, type ChildProcess } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { promisify } from 'node:util'
+import { startVirtualDisplay } from '../scripts/virtual-display.mjs'
+
+const runFile = promisify(execFile)
+
+export interface TestDisplay {
+  /** The folder that stands for the user's home. */
+  home: string
+  /** Runs a tool on this display and answers what it prints, trimmed. */
+  run(file: string, ...args: string[]): Promise<string>
+  /** Starts another program, ended with the display. */
+  open(file: string, ...args: string[]): ChildProcess
+  /** Ends what was started here and puts the environment back. */
+  stop(): Promise<void>
+}
+
+async function startBus(): Promise<{ address: string; process: ChildProcess }> {
+  const daemon = spawn('dbus-daemon', ['--session', '--nofork', '--print-address'], {
+    stdio: ['ignore', 'pipe', 'ignore'],
+  })
+  const [line] = (await once(daemon.stdout!, 'data')) as [Buffer]
+  return { address: String(line).trim(), process: daemon }
+}
+
+/**
+ * A desktop for one test file: its own X server with a window manager, its own home and folders, and a session bus when
+ * wanted. While it runs, the environment of this process points at it.
+ */
+export async function startTestDisplay({ bus = false, size = '1440x900' } = {}): Promise<TestDisplay> {
+  const home = mkdtempSync(join(tmpdir(), 'vellumate-home-'))
+  const runtime = join(home, 'run')
+  mkdirSync(runtime, { mode: 0o700 })
+  const { display, stop: stopDisplay } = await startVirtualDisplay(size)
+  const session = bus ? await startBus() : undefined
+  const started: ChildProcess[] = []
+
+  const before = { ...process.env }
+  Object.assign(process.env, {
+    DISPLAY: display,
+    HOME: home,
+    XDG_CONFIG_HOME: join(home, '.config'),
+    XDG_DATA_HOME: join(home, '.local/share'),
+    XDG_CACHE_HOME: join(home, '.cache'),
+    XDG_RUNTIME_DIR: runtime,
+    // An address where nobody answers keeps programs from starting a bus of their own.
+    DBUS_SESSION_BUS_ADDRESS: session?.address ?? `unix:path=${runtime}/no-bus`,
+    NO_AT_BRIDGE: '1',
+  })
+  delete process.env.WAYLAND_DISPLAY
+
+  const run = async (file: string, ...args: string[]) => (await runFile(file, args)).stdout.trim()
+  while (!(await run('xprop', '-root', '_NET_SUPPORTING_WM_CHECK')).includes('window id'))
+    await new Promise((resolve) => setTimeout(resolve, 20))
+
+  return {
+    home,
+    run,
+    open(file, ...args) {
+      const program = spawn(file, args, { stdio: 'ignore' })
+      started.push(program)
+      return program
+    },
+    async stop() {
+      for (const program of started) program.kill()
+      session?.process.kill()
+      stopDisplay()
+      for (const name of Object.keys(process.env)) if (!(name in before)) delete process.env[name]
+      Object.assign(process.env, before)
+      rmSync(home, { recursive: true, force: true, maxRetries: 5 })
+    },
+  }
+}
