@@ -1,0 +1,227 @@
+import { useEffect, useRef } from 'react'
+import { isPreviewableMediaClip } from '../../packages/shared/clip-media.ts'
+import type { ClipboardItem } from '../../packages/shared/clip.ts'
+import { core } from '../bridge/vellumate.ts'
+import { useAppStore } from '../store/app-store.ts'
+import { isLayerOpen } from '../ui/layers.ts'
+import { requestAskAi } from './ask-ai.ts'
+import { isCaptureGhost } from './capture-placeholder.ts'
+import { copyFeedback } from './copy-feedback.ts'
+import { waitForLoadedQuery } from './loaded-query.ts'
+import { interpretSeparator } from './paste-separator.ts'
+import { deleteWithUndo } from './pending-delete.ts'
+import { MOVING_KEYS, shelfActionOf, type ShelfAction } from './shelf-keys.ts'
+
+const store = useAppStore
+
+const selectedClip = () => {
+  const { items, selectedId } = store.getState()
+  return items.find((item) => item.id === selectedId)
+}
+
+const toTop = (clip: ClipboardItem | null) => {
+  if (clip) store.getState().prependItem(clip)
+  return clip !== null
+}
+
+/** Pastes or copies all selected clips, in the order of their selection. */
+async function pasteSeveral(paste: boolean) {
+  const { selectedIds, settings, clearSelection, setToast } = store.getState()
+  const separator = interpretSeparator(settings?.multiPasteSeparator)
+  const answer = await core().clipboard.pasteMany([...selectedIds], separator, paste)
+  if (answer.ok) clearSelection()
+  else setToast({ message: answer.error })
+  return answer.ok
+}
+
+async function copySelected() {
+  const { selectedIds, selectedId } = store.getState()
+  if (selectedIds.size > 1) {
+    if (await pasteSeveral(false)) copyFeedback(`${selectedIds.size} clips copied to clipboard`)
+  } else if (selectedId && !isCaptureGhost(selectedClip())) {
+    if (toTop(await core().clipboard.copy(selectedId))) copyFeedback()
+  }
+}
+
+async function copySelectedPlain() {
+  const { selectedIds, selectedId } = store.getState()
+  if (!selectedId || selectedIds.size > 1) return
+  if (toTop(await core().clipboard.copyPlain(selectedId))) copyFeedback('Copied as plain text')
+}
+
+async function pasteSelected() {
+  const { selectedId, settings } = store.getState()
+  if (!selectedId || isCaptureGhost(selectedClip())) return
+  const { paste, copy } = core().clipboard
+  toTop(await (settings?.pasteOnEnter === false ? copy(selectedId) : paste(selectedId)))
+}
+
+/** Enter: several clips, a snippet's trigger, the best match of what was typed, or the selected clip. */
+async function enter() {
+  const { selectedIds, searchQuery, settings } = store.getState()
+  const paste = settings?.pasteOnEnter !== false
+  if (selectedIds.size > 1) {
+    await pasteSeveral(paste)
+    return
+  }
+  const typed = searchQuery.trim()
+  if (!typed) {
+    await pasteSelected()
+    return
+  }
+  const expanded = await core()
+    .snippets.expand(typed, paste)
+    .catch(() => ({ ok: false }))
+  if (expanded.ok) {
+    store.getState().setSearchQuery('')
+    return
+  }
+  if (!(await waitForLoadedQuery(store.getState().searchQuery))) {
+    // The shelf still shows other clips: pasting one of them would be worse than asking for a second press.
+    store.getState().setToast({ message: 'Still searching — press Enter again in a moment' })
+    return
+  }
+  const { items, selectedId } = store.getState()
+  if (!selectedId && items.length === 0 && settings?.aiEnabled) requestAskAi(typed)
+  else await pasteSelected()
+}
+
+async function enterPlain() {
+  const { selectedIds, selectedId } = store.getState()
+  if (selectedIds.size > 1 || !selectedId || isCaptureGhost(selectedClip())) await enter()
+  else toTop(await core().clipboard.pastePlain(selectedId))
+}
+
+function backOut() {
+  const { previewOpen, setPreviewOpen, selectedIds, clearSelection } = store.getState()
+  if (previewOpen) setPreviewOpen(false)
+  else if (selectedIds.size > 0) clearSelection()
+  else void core().overlay.hide()
+}
+
+async function preview() {
+  const { previewOpen, setPreviewOpen, setToast } = store.getState()
+  const clip = selectedClip()
+  if (previewOpen) setPreviewOpen(false)
+  else if (!clip || clip.metadata.sensitive === true || isCaptureGhost(clip)) return
+  else if (clip.type !== 'file' || isPreviewableMediaClip(clip)) setPreviewOpen(true)
+  else {
+    const answer = await core().clipboard.quickLook(clip.id)
+    if (!answer.ok && answer.error) setToast({ message: answer.error, durationMs: 4000 })
+  }
+}
+
+function select(place: number) {
+  const { items, setSelectedId } = store.getState()
+  const clip = items[Math.max(0, Math.min(place, items.length - 1))]
+  if (clip) setSelectedId(clip.id)
+}
+
+function move(by: number) {
+  const { items, selectedId } = store.getState()
+  const place = items.findIndex((item) => item.id === selectedId)
+  select(place < 0 ? 0 : place + by)
+}
+
+/** Runs what a key asks for; false when it asks for nothing right now and the key keeps its own meaning. */
+function run(action: ShelfAction, focusSearch: () => void): boolean {
+  const { selectedId, selectedIds, items, settings, searchQuery, previewOpen, updateItem } = store.getState()
+  const { duplicate, togglePin, toggleFavorite } = core().clipboard
+  const changed = (clip: ClipboardItem | null) => {
+    if (clip) updateItem(clip)
+  }
+  switch (action.do) {
+    case 'back-out':
+      backOut()
+      return true
+    case 'preview':
+      void preview()
+      return true
+    case 'find':
+      focusSearch()
+      return true
+    case 'type':
+      // The letter itself still goes to the field, which has the focus by then.
+      if (!previewOpen) focusSearch()
+      return false
+    case 'move':
+      move(action.by)
+      return true
+    case 'go':
+      select(action.to === 'first' ? 0 : items.length - 1)
+      return true
+    case 'ask-ai':
+      if (settings?.aiEnabled && searchQuery.trim()) requestAskAi(searchQuery)
+      else void enter()
+      return true
+    case 'enter':
+      void enter()
+      return true
+    case 'enter-plain':
+      void enterPlain()
+      return true
+    case 'copy':
+      void copySelected()
+      return true
+    case 'copy-plain':
+      void copySelectedPlain()
+      return true
+    case 'delete':
+      deleteWithUndo(selectedIds.size > 0 ? [...selectedIds] : selectedId ? [selectedId] : [])
+      return true
+  }
+  if (!selectedId || isCaptureGhost(selectedClip())) return true
+  if (action.do === 'duplicate') void duplicate(selectedId).then(toTop)
+  else if (action.do === 'toggle-pin') void togglePin(selectedId).then(changed)
+  else void toggleFavorite(selectedId).then(changed)
+  return true
+}
+
+const CONTROL = 'button, a[href], select, input, [role="button"], [role="tab"], [role="slider"], [role="separator"]'
+
+/** A control reached with the keyboard keeps the keys that work it; a card leaves them to the shelf. */
+function isForControl(event: KeyboardEvent, byPointer: boolean): boolean {
+  if (event.key !== 'Enter' && event.key !== ' ' && !MOVING_KEYS.has(event.key)) return false
+  const control = event.target instanceof Element ? event.target.closest(CONTROL) : null
+  return control !== null && !byPointer && !control.hasAttribute('data-clip-card')
+}
+
+/** The shelf's keys, wherever on the page the focus is. */
+export function useKeyboardNavigation() {
+  const searchRef = useRef<HTMLInputElement>(null)
+  const searchQuery = useAppStore((state) => state.searchQuery)
+  const setSearchQuery = useAppStore((state) => state.setSearchQuery)
+
+  useEffect(() => {
+    // After a click on a tab or a filter, Enter pastes the selected clip: nobody means the tab again.
+    let byPointer = false
+    const onPointerDown = () => {
+      byPointer = true
+    }
+    const onKeyDown = (event: KeyboardEvent) => {
+      if (event.key === 'Tab') byPointer = false
+      const { isOverlayVisible, settings, onboardingPreview, setRevealSensitive } = store.getState()
+      if (!isOverlayVisible || onboardingPreview || isLayerOpen()) return
+      // Enter that ends the composition of a word belongs to the input method.
+      if (event.defaultPrevented || event.isComposing) return
+
+      const inSearch = event.target === searchRef.current
+      const isTextField = event.target instanceof Element && event.target.matches('input, textarea, [contenteditable]')
+      if ((isTextField && !inSearch) || (!inSearch && isForControl(event, byPointer))) return
+
+      const isVertical = (settings?.shelfLayout ?? 'horizontal') !== 'horizontal'
+      const action = shelfActionOf(event, { inSearch, isVertical })
+      if (!action) return
+      if (MOVING_KEYS.has(event.key)) setRevealSensitive(true)
+      if (run(action, () => searchRef.current?.focus())) event.preventDefault()
+    }
+    window.addEventListener('pointerdown', onPointerDown, true)
+    window.addEventListener('keydown', onKeyDown)
+    return () => {
+      window.removeEventListener('pointerdown', onPointerDown, true)
+      window.removeEventListener('keydown', onKeyDown)
+    }
+  }, [])
+
+  return { searchRef, searchQuery, setSearchQuery }
+}

@@ -1,0 +1,204 @@
+import { useEffect, type CSSProperties } from 'react'
+import { APP_VERSION } from '../../packages/shared/app-constants.ts'
+import { capturePauseLabel, isCapturePaused } from '../../packages/shared/capture-policy.ts'
+import { horizontalShelfHeight } from '../../packages/shared/shelf-rules.ts'
+import { core } from '../bridge/vellumate.ts'
+import { useAppStore } from '../store/app-store.ts'
+import { IconButton } from '../ui/button.tsx'
+import { classNames } from '../ui/class-names.ts'
+import { CloseIcon, PauseIcon, SettingsIcon, SnippetIcon } from '../ui/icons.tsx'
+import { applyTheme, subscribeToSystemTheme } from '../ui/theme.ts'
+import { useClipboardData } from './clipboard-data.ts'
+import { ClipPreviewModal } from './clip-preview.tsx'
+import { CollectionTabs, SharedCollectionPeople } from './collection-tabs.tsx'
+import { DeviceFilterMenu, KindFilterMenu } from './filters.tsx'
+import {
+  CaptioningIndicator,
+  FileTransferIndicator,
+  PasteQueueIndicator,
+  SelectionBar,
+  ShortcutLegend,
+  UsageStat,
+} from './footer.tsx'
+import { useKeyboardNavigation } from './keyboard-navigation.ts'
+import { openSettings } from './open-settings.ts'
+import { SearchBar } from './search-bar.tsx'
+import { ClipboardShelf } from './shelf.tsx'
+import { shortcutLabel } from '../ui/shortcut-labels.ts'
+import { ProgressiveTip } from './tips.tsx'
+import { MascotLogo, UpdateReadyBadge } from './update-prompts.tsx'
+import './overlay-view.css'
+
+type Keyboard = ReturnType<typeof useKeyboardNavigation>
+
+const openSnippets = () => openSettings({ item: 'library.snippets' })
+const openAllSettings = () => openSettings()
+
+function HeaderButtons() {
+  return (
+    <>
+      <IconButton icon={SnippetIcon} label="Snippets" onClick={openSnippets} />
+      <IconButton icon={SettingsIcon} label="Settings" onClick={openAllSettings} />
+      <IconButton icon={CloseIcon} label="Close" onClick={() => void core().overlay.hide()} />
+    </>
+  )
+}
+
+function Header({ compact, keyboard }: { compact: boolean; keyboard: Keyboard }) {
+  const search = (
+    <SearchBar
+      value={keyboard.searchQuery}
+      onChange={keyboard.setSearchQuery}
+      inputRef={keyboard.searchRef}
+      compact={compact}
+    />
+  )
+  const filters = (
+    <div className="overlay-filters">
+      <KindFilterMenu compact={compact} />
+      <DeviceFilterMenu compact={compact} />
+    </div>
+  )
+  return (
+    <header className="overlay-header" data-drag-region="">
+      <div className="overlay-header-row">
+        <MascotLogo size={compact ? 22 : 28} />
+        <div className="overlay-name">
+          {!compact && <strong>Vellumate</strong>}
+          <span>v{APP_VERSION}</span>
+        </div>
+        {!compact && search}
+        <div className="overlay-header-buttons">
+          <UpdateReadyBadge compact={compact} />
+          <HeaderButtons />
+        </div>
+      </div>
+      {compact && search}
+      <div className="overlay-tabs-row">
+        <CollectionTabs compact={compact} />
+        {!compact && filters}
+      </div>
+      {compact && filters}
+    </header>
+  )
+}
+
+/** Says that copies are not kept at the moment, and offers to keep one or to go on. */
+function CaptureBanner() {
+  const pausedUntil = useAppStore((state) => state.settings?.capturePausedUntil ?? 0)
+  const mode = useAppStore((state) => state.settings?.captureMode)
+  const setSettings = useAppStore((state) => state.setSettings)
+  const paused = isCapturePaused(pausedUntil)
+  if (!paused && mode !== 'manual') return null
+  return (
+    <div className="capture-banner" role="status">
+      <PauseIcon size={13} />
+      <span>
+        {paused
+          ? (capturePauseLabel(pausedUntil) ?? 'Capture paused')
+          : 'Manual capture — copies are not saved unless you Keep them'}
+      </span>
+      {paused && (
+        <button type="button" onClick={() => void core().settings.update({ capturePausedUntil: 0 }).then(setSettings)}>
+          Resume
+        </button>
+      )}
+      <button type="button" onClick={() => void core().clipboard.keepCurrent()}>
+        Keep
+      </button>
+    </div>
+  )
+}
+
+function Footer({ compact }: { compact: boolean }) {
+  const severalSelected = useAppStore((state) => state.selectedIds.size > 0)
+  const accelerator = useAppStore((state) => state.settings?.globalShortcut)
+  if (severalSelected) {
+    return (
+      <footer className="overlay-footer">
+        <SelectionBar />
+      </footer>
+    )
+  }
+  return (
+    <footer className="overlay-footer">
+      <div className="overlay-footer-news">
+        <CaptioningIndicator />
+        <FileTransferIndicator />
+        <PasteQueueIndicator />
+        <ProgressiveTip onOpenSettings={openAllSettings} fallback={<UsageStat />} />
+      </div>
+      <div className="overlay-footer-keys">
+        <ShortcutLegend />
+        {!compact && <span>{shortcutLabel(accelerator)} · Esc</span>}
+      </div>
+    </footer>
+  )
+}
+
+/** Whether the core shows the window; nothing is drawn until it says so. */
+function useOverlayVisibility() {
+  const setOverlayVisible = useAppStore((state) => state.setOverlayVisible)
+  const setPreviewOpen = useAppStore((state) => state.setPreviewOpen)
+  useEffect(() => {
+    const { overlay } = core()
+    let told = false
+    const unsubscribe = overlay.onVisibility((visible) => {
+      told = true
+      setPreviewOpen(false)
+      setOverlayVisible(visible)
+    })
+    overlay.getVisible().then(
+      (visible) => {
+        if (!told) setOverlayVisible(visible)
+      },
+      () => {},
+    )
+    return unsubscribe
+  }, [setOverlayVisible, setPreviewOpen])
+}
+
+function useThemeSetting() {
+  const theme = useAppStore((state) => state.settings?.theme)
+  useEffect(() => {
+    if (!theme) return
+    applyTheme(theme)
+    return subscribeToSystemTheme(() => applyTheme(theme))
+  }, [theme])
+}
+
+export function OverlayView() {
+  const { refresh, loadMore, loadNewer, firstItemIndex, hasNewer } = useClipboardData()
+  const keyboard = useKeyboardNavigation()
+  const isVisible = useAppStore((state) => state.isOverlayVisible)
+  const isVertical = useAppStore((state) => (state.settings?.shelfLayout ?? 'horizontal') !== 'horizontal')
+  const cardSize = useAppStore((state) => state.settings?.cardSize ?? 'large')
+  const isNewStyle = useAppStore((state) => state.settings?.v2Ui ?? false)
+  useOverlayVisibility()
+  useThemeSetting()
+
+  if (!isVisible) return null
+  const style: CSSProperties = isVertical ? {} : { height: horizontalShelfHeight(cardSize) }
+  return (
+    <main
+      className={classNames('overlay', isVertical && 'overlay-vertical', isNewStyle && 'overlay-new-style')}
+      style={style}
+      aria-label="Clipboard shelf"
+    >
+      <Header compact={isVertical} keyboard={keyboard} />
+      <div className="overlay-notices">
+        <SharedCollectionPeople />
+        <CaptureBanner />
+      </div>
+      <ClipboardShelf
+        onLoadMore={loadMore}
+        onLoadNewer={loadNewer}
+        firstItemIndex={firstItemIndex}
+        hasNewer={hasNewer}
+        onRefresh={refresh}
+      />
+      <ClipPreviewModal />
+      <Footer compact={isVertical} />
+    </main>
+  )
+}

@@ -1,0 +1,3 @@
+export function PasteQueuePanel(_props: { onClose: () => void }) {
+  return null
+}

@@ -1,0 +1,79 @@
+import { useEffect, useRef, useState, type KeyboardEvent, type RefObject } from 'react'
+import { IconButton } from '../ui/button.tsx'
+import { classNames } from '../ui/class-names.ts'
+import { CloseIcon, SearchIcon } from '../ui/icons.tsx'
+import { SearchBarAi } from './ai-button.tsx'
+import { createDebouncedCommit } from './debounced-commit.ts'
+import { useTypewriterPlaceholder } from './typewriter-placeholder.ts'
+import './search-bar.css'
+
+const COMMIT_DELAY_MS = 90
+/** Keys that act on the results, which must by then be those of the whole text. */
+const COMMITTING_KEYS = new Set(['Enter', 'Escape', 'Tab', 'ArrowLeft', 'ArrowRight', 'ArrowUp', 'ArrowDown'])
+
+interface SearchBarProps {
+  /** The committed search text. */
+  value: string
+  onChange: (text: string) => void
+  inputRef: RefObject<HTMLInputElement | null>
+  compact: boolean
+}
+
+/** Shows what is typed at once, and hands it on after a short pause. */
+export function SearchBar({ value, onChange, inputRef, compact }: SearchBarProps) {
+  const [shown, setShown] = useState(value)
+  const [focused, setFocused] = useState(false)
+  const committed = useRef(value)
+  const [typed] = useState(() =>
+    createDebouncedCommit((text) => {
+      committed.current = text
+      onChange(text)
+    }, COMMIT_DELAY_MS),
+  )
+  useEffect(() => () => typed.flush(), [typed])
+
+  useEffect(() => {
+    if (value === committed.current) return
+    typed.cancel()
+    committed.current = value
+    setShown(value)
+  }, [value, typed])
+
+  useTypewriterPlaceholder(inputRef, focused, shown !== '', compact)
+
+  function clear() {
+    typed.cancel()
+    committed.current = ''
+    setShown('')
+    onChange('')
+    inputRef.current?.focus()
+  }
+
+  function onKeyDown(event: KeyboardEvent) {
+    if (COMMITTING_KEYS.has(event.key) && !event.nativeEvent.isComposing) typed.flush()
+  }
+
+  return (
+    <div className={classNames('search-bar', compact && 'search-bar-compact')} role="search">
+      <SearchIcon size={16} />
+      <input
+        ref={inputRef}
+        type="text"
+        aria-label="Search clips"
+        autoComplete="off"
+        autoCorrect="off"
+        spellCheck={false}
+        value={shown}
+        onChange={(event) => {
+          setShown(event.target.value)
+          typed.schedule(event.target.value)
+        }}
+        onKeyDown={onKeyDown}
+        onFocus={() => setFocused(true)}
+        onBlur={() => setFocused(false)}
+      />
+      <SearchBarAi query={shown} />
+      {shown !== '' && <IconButton icon={CloseIcon} label="Clear search" size="sm" onClick={clear} />}
+    </div>
+  )
+}

@@ -1,0 +1,41 @@
+import { createRoot } from 'react-dom/client'
+import { getVellumateAPI, reportRendererError } from './bridge/vellumate.ts'
+import { MAX_STACK_LENGTH } from './error-boundary.tsx'
+import { Root } from './root.tsx'
+import './ui/base.css'
+
+function reportReason(reason: unknown, source: 'error' | 'unhandledrejection') {
+  const isError = reason instanceof Error
+  reportRendererError({
+    message: isError ? reason.message : typeof reason === 'string' ? reason : 'Unknown renderer error',
+    stack: isError ? reason.stack : undefined,
+    source,
+  })
+}
+
+const reportDrawing = (source: string, fatal: boolean) => (error: unknown, info: { componentStack?: string }) =>
+  reportRendererError({
+    message: error instanceof Error ? error.message : String(error),
+    stack: `${error instanceof Error ? error.stack : ''}\n${info.componentStack ?? ''}`.slice(0, MAX_STACK_LENGTH),
+    fatal,
+    source,
+  })
+
+/** Starts the page of either window. */
+export function pageStartup(root: HTMLElement) {
+  window.addEventListener('error', (event) => reportReason(event.error ?? event.message, 'error'))
+  window.addEventListener('unhandledrejection', (event) => reportReason(event.reason, 'unhandledrejection'))
+
+  const app = getVellumateAPI()?.app
+  const page = document.documentElement.dataset
+  page.window = app?.windowKind ?? 'overlay'
+  if (app?.windowKind === 'settings') page.material = app.windowMaterial
+
+  createRoot(root, {
+    onUncaughtError: reportDrawing('drawing-uncaught', true),
+    onRecoverableError: reportDrawing('drawing-recovered', false),
+  }).render(<Root />)
+}
+
+const root = document.getElementById('root')
+if (root) pageStartup(root)

@@ -1,0 +1,195 @@
+import { create } from 'zustand'
+import type { AppSettings } from '../../packages/shared/app-settings.ts'
+import type { ClipboardListItem, ClipKind } from '../../packages/shared/clip.ts'
+import { SYSTEM_COLLECTIONS, type Collection } from '../../packages/shared/search-filters.ts'
+import { clipShelfRecency, insertNewestFirst } from '../../packages/shared/shelf-rules.ts'
+import type { OnboardingAnswers } from '../../packages/shared/vellumate-api.ts'
+import { PREVIEW_SAMPLE_ANSWERS } from '../onboarding/sample-answers.ts'
+import { isCaptureGhost } from '../overlay/capture-placeholder.ts'
+
+/** Most clips held in the page; older and newer ones are fetched as the shelf scrolls. */
+export const MAX_WINDOW_ITEMS = 250
+
+export interface ToastMessage {
+  message: string
+  /** 4000 when absent. */
+  durationMs?: number
+  actionLabel?: string
+  onAction?: () => void
+}
+
+/** Clips of certain devices: of one device, or of all devices of some platforms. */
+export interface DeviceFilter {
+  id: string
+  label: string
+  deviceId?: string
+  platforms?: string[]
+}
+
+export type OnboardingTrack = 'first' | 'sync'
+
+export const UPDATE_PREVIEW_MODES = ['popup', 'badge', 'downloading'] as const
+export type UpdatePreviewMode = (typeof UPDATE_PREVIEW_MODES)[number]
+
+interface AppStoreData {
+  /** The loaded part of the result list, newest first. */
+  items: ClipboardListItem[]
+  collections: Collection[]
+  selectedId: string | null
+  selectedCollectionId: string
+  /** The committed search text; the field itself may already show more. */
+  searchQuery: string
+  deviceFilter: DeviceFilter | null
+  kindFilter: ClipKind | null
+  previewOpen: boolean
+  /** None until first loaded. */
+  settings: AppSettings | null
+  /** The first page of the present view is awaited. */
+  isLoading: boolean
+  /** Why the first page could not be had, for the user. */
+  loadError: string | null
+  isOverlayVisible: boolean
+  /** In the order of selection, which is the order of pasting. */
+  selectedIds: ReadonlySet<string>
+  currentClipboardId: string | null
+  /** Older results exist beyond the loaded ones. */
+  hasMore: boolean
+  loadingMore: boolean
+  /** The selected card shows its sensitive content. */
+  revealSensitive: boolean
+  toast: ToastMessage | null
+  onboardingStep: number
+  onboardingAnswers: OnboardingAnswers
+  onboardingPreview: { active: true; track: OnboardingTrack } | null
+  updatePreview: { active: true; mode: UpdatePreviewMode; previewVersion: string } | null
+}
+
+interface AppStoreActions {
+  setItems: (items: ClipboardListItem[], hasMore?: boolean) => void
+  prependItem: (item: ClipboardListItem) => void
+  updateItem: (item: ClipboardListItem) => void
+  removeItem: (id: string) => void
+  setCollections: (collections: Collection[]) => void
+  setSelectedId: (id: string | null) => void
+  setSelectedCollectionId: (id: string) => void
+  setSearchQuery: (query: string) => void
+  setDeviceFilter: (filter: DeviceFilter | null) => void
+  setKindFilter: (kind: ClipKind | null) => void
+  setPreviewOpen: (open: boolean) => void
+  setSettings: (settings: AppSettings) => void
+  setLoading: (loading: boolean) => void
+  setLoadingMore: (loading: boolean) => void
+  setOverlayVisible: (visible: boolean) => void
+  setRevealSensitive: (reveal: boolean) => void
+  setToast: (toast: ToastMessage | null) => void
+  toggleSelectedId: (id: string) => void
+  addSelectedIds: (ids: Iterable<string>) => void
+  clearSelection: () => void
+  setOnboardingStep: (step: number) => void
+  setOnboardingAnswers: (patch: OnboardingAnswers) => void
+  resetOnboarding: () => void
+  startOnboardingPreview: (track: OnboardingTrack, stepIndex?: number, seedAnswers?: boolean) => void
+  setOnboardingPreviewTrack: (track: OnboardingTrack, stepIndex?: number) => void
+  exitOnboardingPreview: () => void
+  startUpdatePreview: (mode: UpdatePreviewMode, previewVersion: string) => void
+  setUpdatePreviewMode: (mode: UpdatePreviewMode) => void
+  exitUpdatePreview: () => void
+}
+
+export type AppStoreState = AppStoreData & AppStoreActions
+
+const INITIAL: AppStoreData = {
+  items: [],
+  collections: [],
+  selectedId: null,
+  selectedCollectionId: SYSTEM_COLLECTIONS.ALL,
+  searchQuery: '',
+  deviceFilter: null,
+  kindFilter: null,
+  previewOpen: false,
+  settings: null,
+  isLoading: true,
+  loadError: null,
+  isOverlayVisible: false,
+  selectedIds: new Set(),
+  currentClipboardId: null,
+  hasMore: false,
+  loadingMore: false,
+  revealSensitive: false,
+  toast: null,
+  onboardingStep: 0,
+  onboardingAnswers: {},
+  onboardingPreview: null,
+  updatePreview: null,
+}
+
+/** The selection if its clip is still in the list, else the first clip. */
+export const keptSelection = (items: readonly ClipboardListItem[], selectedId: string | null) =>
+  items.some((item) => item.id === selectedId) ? selectedId : (items[0]?.id ?? null)
+
+/** The view state that the screens of one window share. Actions replace lists and sets, never change them in place. */
+export const useAppStore = create<AppStoreState>()((set) => ({
+  ...INITIAL,
+
+  setItems: (items, hasMore = items.length > 0) =>
+    set((state) => ({ items, hasMore, selectedId: keptSelection(items, state.selectedId), loadingMore: false })),
+  prependItem: (item) =>
+    set((state) => {
+      const items = insertNewestFirst(state.items, item, clipShelfRecency).slice(0, MAX_WINDOW_ITEMS)
+      const leads = items[0]?.id === item.id && !isCaptureGhost(item)
+      return leads ? { items, selectedId: item.id, revealSensitive: false } : { items }
+    }),
+  updateItem: (item) =>
+    set((state) =>
+      state.items.some((one) => one.id === item.id)
+        ? { items: state.items.map((one) => (one.id === item.id ? item : one)) }
+        : state,
+    ),
+  removeItem: (id) =>
+    set((state) => {
+      const items = state.items.filter((item) => item.id !== id)
+      if (items.length === state.items.length) return state
+      return { items, selectedId: state.selectedId === id ? (items[0]?.id ?? null) : state.selectedId }
+    }),
+
+  setCollections: (collections) => set({ collections }),
+  setSelectedId: (selectedId) => set({ selectedId }),
+  setSelectedCollectionId: (selectedCollectionId) => set({ selectedCollectionId }),
+  setSearchQuery: (searchQuery) => set({ searchQuery }),
+  setDeviceFilter: (deviceFilter) => set({ deviceFilter }),
+  setKindFilter: (kindFilter) => set({ kindFilter }),
+  setPreviewOpen: (previewOpen) => set({ previewOpen }),
+  setSettings: (settings) => set({ settings }),
+  setLoading: (isLoading) => set({ isLoading }),
+  setLoadingMore: (loadingMore) => set({ loadingMore }),
+  setOverlayVisible: (isOverlayVisible) => set({ isOverlayVisible }),
+  setRevealSensitive: (revealSensitive) => set({ revealSensitive }),
+  setToast: (toast) => set({ toast }),
+
+  toggleSelectedId: (id) =>
+    set((state) => {
+      const selectedIds = new Set(state.selectedIds)
+      if (!selectedIds.delete(id)) selectedIds.add(id)
+      return { selectedIds }
+    }),
+  addSelectedIds: (ids) => set((state) => ({ selectedIds: new Set([...state.selectedIds, ...ids]) })),
+  clearSelection: () => set((state) => (state.selectedIds.size === 0 ? state : { selectedIds: new Set() })),
+
+  setOnboardingStep: (onboardingStep) => set({ onboardingStep }),
+  setOnboardingAnswers: (patch) => set((state) => ({ onboardingAnswers: { ...state.onboardingAnswers, ...patch } })),
+  resetOnboarding: () => set({ onboardingStep: 0, onboardingAnswers: {} }),
+  startOnboardingPreview: (track, stepIndex = 0, seedAnswers = true) =>
+    set({
+      onboardingPreview: { active: true, track },
+      onboardingStep: Math.max(0, stepIndex),
+      onboardingAnswers: seedAnswers ? { ...PREVIEW_SAMPLE_ANSWERS } : {},
+    }),
+  setOnboardingPreviewTrack: (track, stepIndex = 0) =>
+    set({ onboardingPreview: { active: true, track }, onboardingStep: Math.max(0, stepIndex) }),
+  exitOnboardingPreview: () => set({ onboardingPreview: null, onboardingStep: 0, onboardingAnswers: {} }),
+
+  startUpdatePreview: (mode, previewVersion) => set({ updatePreview: { active: true, mode, previewVersion } }),
+  setUpdatePreviewMode: (mode) =>
+    set((state) => (state.updatePreview ? { updatePreview: { ...state.updatePreview, mode } } : state)),
+  exitUpdatePreview: () => set({ updatePreview: null }),
+}))

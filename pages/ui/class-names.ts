@@ -1,0 +1,2 @@
+/** Joins the class names that hold. */
+export const classNames = (...names: (string | false | null | undefined)[]) => names.filter(Boolean).join(' ')

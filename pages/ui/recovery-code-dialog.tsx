@@ -1,0 +1,53 @@
+import { useEffect, useState } from 'react'
+import { core } from '../bridge/vellumate.ts'
+import { Button } from './button.tsx'
+import { Dialog } from './dialog.tsx'
+import { CopyIcon } from './icons.tsx'
+import './recovery-code-dialog.css'
+
+/**
+ * Asks the user to keep a new recovery code. It follows the sync state, so that it shows in every window,
+ * and closes in all of them once the core no longer has a code to show.
+ */
+export function RecoveryCodeDialog() {
+  const [code, setCode] = useState<string | null>(null)
+  const [isSaved, setSaved] = useState(false)
+
+  useEffect(() => {
+    const { sync } = core()
+    const follow = ({ e2eeRecoveryCode }: { e2eeRecoveryCode: string | null }) => setCode(e2eeRecoveryCode || null)
+    sync.getState().then(follow, () => {})
+    return sync.onState(follow)
+  }, [])
+  useEffect(() => setSaved(false), [code])
+
+  return (
+    <Dialog
+      open={code !== null}
+      title="Save your recovery code"
+      actions={
+        <>
+          <Button
+            variant="secondary"
+            icon={CopyIcon}
+            onClick={() => void navigator.clipboard.writeText(code ?? '').catch(() => {})}
+          >
+            Copy
+          </Button>
+          <Button disabled={!isSaved} onClick={() => void core().e2ee.ackRecovery()}>
+            I&apos;ve saved it
+          </Button>
+        </>
+      }
+    >
+      <p>
+        {`Cloud sync is end-to-end encrypted. This code unlocks your history on another device or browser. It's also pinned in your local history — search "recovery". We don't store it in the cloud; any already-unlocked trusted device can issue a replacement without deleting your history.`}
+      </p>
+      <code className="recovery-code">{code}</code>
+      <label className="recovery-check">
+        <input type="checkbox" checked={isSaved} onChange={(event) => setSaved(event.target.checked)} />I saved this
+        code somewhere safe
+      </label>
+    </Dialog>
+  )
+}
