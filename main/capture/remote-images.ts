@@ -29,23 +29,32 @@ export function remoteImageRequestHeaders(url: string): Record<string, string> {
     : { ...headers, Referer: `${origin}/` }
 }
 
+/** The body of an answer; null as soon as it is larger than it may be, which also ends the transfer. */
+export async function readBody(
+  response: Response,
+  maxBytes: number,
+  onProgress?: (loaded: number) => void,
+): Promise<Buffer | null> {
+  const chunks: Uint8Array[] = []
+  let loaded = 0
+  for await (const chunk of response.body ?? []) {
+    loaded += chunk.length
+    if (loaded > maxBytes) return null
+    chunks.push(chunk)
+    onProgress?.(loaded)
+  }
+  return Buffer.concat(chunks)
+}
+
 async function download(url: string, onProgress?: (loaded: number, total: number) => void): Promise<Buffer | null> {
   const signal = AbortSignal.timeout(TIMEOUT_MS)
   const response = await fetch(url, { headers: remoteImageRequestHeaders(url), signal })
-  if (!response.ok || !response.body) {
+  if (!response.ok) {
     await response.body?.cancel()
     return null
   }
   const total = Number(response.headers.get('content-length')) || 0
-  const chunks: Uint8Array[] = []
-  let loaded = 0
-  for await (const chunk of response.body) {
-    loaded += chunk.length
-    if (loaded > REMOTE_IMAGE_MAX_BYTES) return null // Leaving the loop ends the transfer.
-    chunks.push(chunk)
-    onProgress?.(loaded, total)
-  }
-  return Buffer.concat(chunks)
+  return readBody(response, REMOTE_IMAGE_MAX_BYTES, (loaded) => onProgress?.(loaded, total))
 }
 
 /** The picture behind an `src` as it stands in HTML, as it was sent; null for all that is no picture or too large. */
