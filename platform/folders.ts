@@ -39,28 +39,17 @@ function userFolder(home: string, key: 'DOCUMENTS' | 'DOWNLOAD', usual: string):
   return join(home, usual)
 }
 
-/**
- * Something that comes with the program. It stands beside the sources and beside the built program alike, some levels
- * above this code.
- */
-function findAbove(...names: string[]): string | undefined {
-  const start = dirname(fileURLToPath(import.meta.url))
-  for (let folder = start; ; folder = dirname(folder)) {
-    const found = names.map((name) => join(folder, name)).find(existsSync)
-    if (found || dirname(folder) === folder) return found
-  }
-}
-
-/** A file or folder that the build made, such as "pages". */
-export function builtPath(name: string): string {
-  const path = findAbove(name, join('build', name))
-  if (!path) throw new Error(`"${name}" is not built`)
-  return path
-}
-
-/** The folder of the whole program. */
+/** The folder of the whole program: it stands some levels above this code, in its sources and built alike. */
 export function programFolder(): string {
-  return dirname(findAbove('package.json') ?? process.execPath)
+  const start = dirname(fileURLToPath(import.meta.url))
+  for (let folder = start; dirname(folder) !== folder; folder = dirname(folder))
+    if (existsSync(join(folder, 'package.json'))) return folder
+  return start
+}
+
+/** A file or folder that the build makes, such as "pages". */
+export function builtPath(name: string): string {
+  return join(programFolder(), 'build', name)
 }
 
 /** Read from the environment at each call. */
