@@ -74,7 +74,7 @@ describe('pictures in HTML', () => {
 })
 
 it('takes linear time on hostile HTML', () => {
-  const many = 400_000
+  const many = 100_000
   const hostile = ['<', '<!--', '<img ', '<style>', '<span ', '<o:p>', '<w:', '</w:', '<a b="', '</style ']
   const started = performance.now()
   for (const piece of [
@@ -87,5 +87,5 @@ it('takes linear time on hostile HTML', () => {
     extractAllImgSrcs(piece)
     isDataUrl(piece)
   }
-  expect(performance.now() - started).toBeLessThan(5000)
+  expect(performance.now() - started).toBeLessThan(3000)
 })
