@@ -2,18 +2,39 @@ import { mkdirSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { appFolders } from '../../platform/folders.ts'
 import { createAtRestCipher, type KeySealer } from './at-rest-cipher.ts'
+import * as backfills from './backfills.ts'
+import * as captions from './caption-work.ts'
+import * as reads from './clip-reads.ts'
+import * as records from './clip-records.ts'
+import * as updates from './clip-updates.ts'
 import { seedSystemCollections } from './collection-seeds.ts'
+import * as collections from './collections.ts'
+import { vacuum } from './compaction.ts'
+import { probeDecryptHealth } from './decrypt-health.ts'
+import { duplicateItem } from './duplicate-clip.ts'
+import * as duplicates from './duplicate-images.ts'
+import * as facets from './facets.ts'
+import { getListItemsByIds } from './filtered-cards.ts'
+import * as historyFile from './history-file.ts'
+import * as images from './image-files.ts'
+import * as thumbnails from './lazy-thumbnails.ts'
+import * as memberships from './memberships.ts'
+import * as bin from './recently-deleted.ts'
+import * as retention from './retention.ts'
+import * as preparation from './row-preparation.ts'
 import { migrate } from './schema.ts'
 import { Store } from './store.ts'
+import { deflateInflatedUpdatedAt } from './timeline-repair.ts'
+import * as upserts from './upsert.ts'
 
 export interface LibraryOptions {
   /** The system's secret storage, open already; without one the key lies in a file that only the user can read. */
   secrets?: KeySealer
 }
 
-/** Everything that the user copied: one method an operation, each told in the file of its subject. */
+/** Everything that the user copied. One line an operation: each is told where it is written. */
 export class ClipboardDatabase {
-  /** What the operations work on, for the functions of this folder. */
+  /** What the operations work on. */
   readonly store: Store
 
   constructor(dbPath?: string, { secrets }: LibraryOptions = {}) {
@@ -23,9 +44,135 @@ export class ClipboardDatabase {
     this.store = new Store(path, folder, createAtRestCipher(folder, secrets))
     migrate(this.store)
     seedSystemCollections(this.store)
+    this.prepareRows()
+  }
+
+  private on<Rest extends unknown[], Result>(operation: (store: Store, ...rest: Rest) => Result) {
+    return (...rest: Rest): Result => operation(this.store, ...rest)
+  }
+
+  private prepareRows() {
+    preparation.scheduleSearchIndexBackfill(this.store)
+    preparation.scheduleDeviceEntityBackfill(this.store)
+    preparation.scheduleSensitiveTextSealing(this.store)
   }
 
   close() {
     this.store.db.close()
   }
+
+  readonly vacuum = this.on(vacuum)
+  readonly probeDecryptHealth = this.on(probeDecryptHealth)
+
+  // Storing a clip, and what is found out about it later
+  readonly upsertItem = this.on(upserts.upsertItem)
+  readonly bumpItem = this.on(upserts.bumpItem)
+  readonly duplicateItem = this.on(duplicateItem)
+  readonly setItemMetadata = this.on(updates.setItemMetadata)
+  readonly mergeItemMetadata = this.on(updates.mergeItemMetadata)
+  readonly enrichSource = this.on(updates.enrichSource)
+  readonly setItemContent = this.on(updates.setItemContent)
+  readonly upgradeRemoteImageContent = this.on(updates.upgradeRemoteImageContent)
+  readonly toggleFavorite = this.on(updates.toggleFavorite)
+  readonly togglePin = this.on(updates.togglePin)
+  readonly toggleSensitive = this.on(updates.toggleSensitive)
+  /** Registers who is told of a card that changed without a capture. */
+  setOnListItemUpdated(callback: Store['onListItemUpdated']) {
+    this.store.onListItemUpdated = callback
+  }
+
+  // Pictures
+  readonly offloadImageToDisk = this.on(images.offloadImageToDisk)
+  readonly migrateImagesToDisk = this.on(images.migrateImagesToDisk)
+  readonly resolveImageContent = this.on(images.resolveImageContent)
+
+  // Reading
+  readonly getItem = this.on(reads.getItem)
+  readonly getItemByHash = this.on(reads.getItemByHash)
+  readonly getItemsByIds = this.on(reads.getItemsByIds)
+  readonly getListItem = this.on(reads.getListItem)
+  readonly getListItemsByIds = this.on(getListItemsByIds)
+  readonly getRecentLightItems = this.on(reads.getRecentLightItems)
+  readonly getQuickPasteItems = this.on(reads.getQuickPasteItems)
+  readonly getItemsBefore = this.on(reads.getItemsBefore)
+  readonly getItemsCreatedBetween = this.on(reads.getItemsCreatedBetween)
+  readonly getAllItems = this.on(reads.getAllItems)
+  readonly getCaptionedImages = this.on(reads.getCaptionedImages)
+  readonly getFileItems = this.on(reads.getFileItems)
+  readonly hasItemWithHash = this.on(reads.hasItemWithHash)
+  readonly getHashForId = this.on(records.getHashForId)
+  readonly getAllItemIds = this.on(reads.getAllItemIds)
+  readonly countItemsSince = this.on(reads.countItemsSince)
+  readonly countActiveItems = this.on(reads.countActiveItems)
+  readonly getStats = this.on(reads.getStats)
+  readonly getDeviceFacets = this.on(facets.getDeviceFacets)
+  readonly getSourceAppFacets = this.on(facets.getSourceAppFacets)
+  readonly getWebsiteFacets = this.on(facets.getWebsiteFacets)
+  readonly getUncaptionedImageIds = this.on(captions.getUncaptionedImageIds)
+  readonly imageCaptionStats = this.on(captions.imageCaptionStats)
+
+  // Recently Deleted, history clear and retention
+  readonly softDeleteItem = (id: string) => bin.softDeleteItems(this.store, [id])
+  readonly softDeleteItems = this.on(bin.softDeleteItems)
+  readonly trashRowsForClear = this.on(bin.trashRowsForClear)
+  readonly trashItemsByHash = this.on(bin.trashItemsByHash)
+  readonly listRecentlyDeletedLocal = this.on(bin.listRecentlyDeletedLocal)
+  readonly isTrashed = this.on(bin.isTrashed)
+  readonly hasOnlyDeletedItemWithHash = this.on(bin.hasOnlyDeletedItemWithHash)
+  readonly listLiveClipFlags = this.on(bin.listLiveClipFlags)
+  readonly liveHashes = this.on(bin.liveHashes)
+  readonly restoreDeletedItemLocal = this.on(bin.restoreDeletedItemLocal)
+  readonly restoreDeletedByHash = this.on(bin.restoreDeletedByHash)
+  readonly reviveTrashedByHash = this.on(bin.reviveTrashedByHash)
+  readonly reviveTrashedForKeep = this.on(bin.reviveTrashedForKeep)
+  readonly restoreAllTrashedLocal = this.on(bin.restoreAllTrashedLocal)
+  readonly purgeDeletedItemLocal = this.on(bin.purgeDeletedItemLocal)
+  readonly purgeDeletedByHash = this.on(bin.purgeDeletedByHash)
+  readonly purgeAllDeletedLocal = this.on(bin.purgeAllDeletedLocal)
+  readonly purgeExpiredDeletedLocal = this.on(bin.purgeExpiredDeletedLocal)
+  readonly clearHistoryKeepingPinned = this.on(bin.clearHistoryKeepingPinned)
+  readonly deleteItem = this.on(bin.deleteItem)
+  readonly enforceRetention = this.on(retention.enforceRetention)
+  readonly countRetentionCandidates = this.on(retention.countRetentionCandidates)
+
+  // Collections and their members
+  readonly getCollections = this.on(collections.getCollections)
+  readonly createCollection = this.on(collections.createCollection)
+  readonly createSmartCollection = this.on(collections.createSmartCollection)
+  readonly updateSmartCollection = this.on(collections.updateSmartCollection)
+  readonly setCollectionEnabled = this.on(collections.setCollectionEnabled)
+  readonly renameCollection = this.on(collections.renameCollection)
+  readonly deleteCollection = this.on(collections.deleteCollection)
+  readonly reorderCollections = this.on(collections.reorderCollections)
+  readonly getSyncableCollections = this.on(collections.getSyncableCollections)
+  readonly getManualCollections = this.on(collections.getManualCollections)
+  readonly upsertCollectionFromCloud = this.on(collections.upsertCollectionFromCloud)
+  readonly deleteCollectionFromCloud = this.on(collections.deleteCollection)
+  readonly addToCollection = this.on(memberships.addToCollection)
+  readonly removeFromCollection = this.on(memberships.removeFromCollection)
+  readonly getCollectionIds = this.on(records.getCollectionIds)
+  readonly collectionIdsForHash = this.on(records.collectionIdsForHash)
+  readonly getManualMemberships = this.on(memberships.getManualMemberships)
+  readonly upsertMembershipFromCloud = this.on(memberships.upsertMembershipFromCloud)
+  readonly deleteMembershipFromCloud = this.on(memberships.deleteMembershipFromCloud)
+
+  // The history as a file, and copies of the library
+  readonly exportData = this.on(historyFile.exportData)
+  importData(data: historyFile.ExportData) {
+    const read = historyFile.importData(this.store, data)
+    this.prepareRows()
+    return read
+  }
+  async backup(path: string) {
+    await this.store.db.backup(path)
+  }
+
+  // Passes that bring older clips up to date
+  readonly scheduleThumbnailBackfill = this.on(thumbnails.scheduleThumbnailBackfill)
+  readonly retryFailedThumbnails = this.on(thumbnails.retryFailedThumbnails)
+  readonly backfillProvenance = this.on(backfills.backfillProvenance)
+  readonly backfillSearchContext = this.on(backfills.backfillSearchContext)
+  readonly dedupImages = this.on(duplicates.dedupImages)
+  readonly rehashRecentImageDupKeys = this.on(duplicates.rehashRecentImageDupKeys)
+  readonly deflateInflatedUpdatedAt = this.on(deflateInflatedUpdatedAt)
 }

@@ -34,17 +34,24 @@ export function computeEntityKinds(metadata: ItemMetadata): string {
 
 export const computeClipKind = (metadata: ItemMetadata): string => textOf(recordOf(metadata.provenance).kind)
 
-/** The columns that filters and lists read in place of the sealed ones. */
-export function deriveColumns(type: ClipType, content: string, texts: ClipTexts, metadata: ItemMetadata) {
-  const search = buildSearchText(type, type === 'image' ? '' : content, metadata)
+/** What searches and filters read in place of the sealed columns; rebuilt whenever the metadata changes. */
+export function searchColumns(type: ClipType, content: string, metadata: ItemMetadata) {
+  const { text, captioned } = buildSearchText(type, type === 'image' ? '' : content, metadata)
   return {
-    isImage: computeIsImage(type, metadata) ? 1 : 0,
-    isVideo: computeIsVideo(type, content, texts.title, texts.preview, metadata) ? 1 : 0,
-    searchText: search.text,
-    isCaptioned: search.captioned ? 1 : 0,
-    entityKinds: computeEntityKinds(metadata),
-    clipKind: computeClipKind(metadata),
-    deviceId: textOf(metadata.deviceId),
-    devicePlatform: textOf(metadata.devicePlatform),
+    search_text: text,
+    is_captioned: captioned ? 1 : 0,
+    search_index_version: 1,
+    entity_kinds: computeEntityKinds(metadata),
+    clip_kind: computeClipKind(metadata),
   }
 }
+
+export const mediaColumns = (type: ClipType, content: string, texts: ClipTexts, metadata: ItemMetadata) => ({
+  is_image: computeIsImage(type, metadata) ? 1 : 0,
+  is_video: computeIsVideo(type, content, texts.title, texts.preview, metadata) ? 1 : 0,
+})
+
+export const deviceColumns = (metadata: ItemMetadata) => ({
+  device_id: textOf(metadata.deviceId),
+  device_platform: textOf(metadata.devicePlatform),
+})

@@ -12,7 +12,10 @@ const add = (row: string) =>
 const TRIGGERS = {
   items_ai: `CREATE TRIGGER items_ai AFTER INSERT ON clipboard_items BEGIN ${add('new')} END`,
   items_ad: `CREATE TRIGGER items_ad AFTER DELETE ON clipboard_items BEGIN ${remove('old')} END`,
-  items_au: `CREATE TRIGGER items_au AFTER UPDATE ON clipboard_items BEGIN ${remove('old')} ${add('new')} END`,
+  // Only where a text changed: pins, copies and most metadata leave the index alone.
+  items_au: `CREATE TRIGGER items_au AFTER UPDATE ON clipboard_items
+    WHEN ${INDEXED.map((column) => `old.${column} <> new.${column}`).join(' OR ')}
+    BEGIN ${remove('old')} ${add('new')} END`,
 }
 
 const CREATE_INDEX = `
@@ -55,4 +58,22 @@ function indexIsCurrent(store: Store): boolean {
   const counts = store.get<{ rows: number; entries: number }>(`
     SELECT (SELECT count(*) FROM clipboard_items) AS rows, (SELECT count(*) FROM clipboard_items_fts_docsize) AS entries`)
   return counts!.rows === counts!.entries
+}
+
+const MERGE_PAGES = 40
+
+/**
+ * A text that left the table leaves the index only when the parts that held it are merged. Run after a text became
+ * a secret; the engine's own `optimize` would do the same in one go of seconds.
+ */
+export function* mergeAwayOldTexts(store: Store): Generator<void, void> {
+  const changes = () => store.get<{ changes: number }>('SELECT total_changes() AS changes')!.changes
+  const merge = (pages: number) =>
+    store.db.exec(`INSERT INTO clipboard_items_fts(clipboard_items_fts, rank) VALUES ('merge', ${pages})`)
+  // A negative number takes every part into one merge, which the next calls carry on until nothing is left to do.
+  for (let pages = -MERGE_PAGES, before = changes(); ; pages = MERGE_PAGES, before = changes()) {
+    merge(pages)
+    if (changes() - before < 2) return
+    yield
+  }
 }

@@ -2,6 +2,7 @@ import type { Store } from './store.ts'
 import { openFullTextIndex } from './full-text-index.ts'
 import { backfillMediaFlags } from './media-flags.ts'
 import { encryptExistingRows, halveInflatedCopyCounts } from './one-time-migrations.ts'
+import { MASK } from './sensitive-texts.ts'
 
 const FIRST_TABLES = `
   CREATE TABLE IF NOT EXISTS clipboard_items (
@@ -89,7 +90,7 @@ const OUTDATED_INDEXES = [
 /**
  * Lists, counts and filters over live clips are answered from `idx_items_live` alone: in the table the columns that
  * they test lie behind the large sealed ones. `idx_items_unprepared` finds the rows that the passes at opening still
- * have to visit without reading a library that has none.
+ * have to visit without reading a library that has none, `idx_items_masked` the few sensitive ones.
  */
 const QUERY_INDEXES = `
   CREATE INDEX IF NOT EXISTS idx_items_live ON clipboard_items(
@@ -101,6 +102,12 @@ const QUERY_INDEXES = `
   CREATE INDEX IF NOT EXISTS idx_items_device_updated ON clipboard_items(device_id, updated_at DESC);
   CREATE INDEX IF NOT EXISTS idx_items_source_app_updated ON clipboard_items(source_app, updated_at DESC);
   CREATE INDEX IF NOT EXISTS idx_items_unprepared ON clipboard_items(type) WHERE search_index_version < 1;
+  CREATE INDEX IF NOT EXISTS idx_items_masked ON clipboard_items(title) WHERE title = '${MASK}';
+`
+
+/** Repairs that a library has been through. */
+const REPAIRS = `
+  CREATE TABLE IF NOT EXISTS library_repairs (name TEXT PRIMARY KEY, done_at INTEGER NOT NULL);
 `
 
 const EMBEDDINGS = `
@@ -133,6 +140,7 @@ export function migrate(store: Store): void {
     migrateQueryIndexes(store)
     backfillMediaFlags(store)
     store.db.exec(EMBEDDINGS)
+    store.db.exec(REPAIRS)
     keyMembershipsByHash(store)
     store.db.exec('CREATE INDEX IF NOT EXISTS idx_collection_items_hash ON collection_items(item_hash)')
     addMissingColumns(store, 'collection_items')

@@ -36,6 +36,15 @@ export function sealTexts(store: Store, texts: ClipTexts, metadata: ItemMetadata
   return { title: MASK, preview: MASK, metadata: store.cipher.encrypt(JSON.stringify(sealed)) }
 }
 
+/**
+ * Tidies up after a clip's texts were stored again. Of a clip that became sensitive, the embedding still holds the
+ * text that it was made from.
+ */
+export function forgetMovedTexts(store: Store, id: string, before: ClipTexts, after: ClipTexts): void {
+  if (before.title === MASK) store.maskedTexts = null
+  else if (after.title === MASK) store.run('DELETE FROM clipboard_embeddings WHERE item_id = ?', id)
+}
+
 /** The way back: the real texts and the metadata as its writers know it, or null when the metadata cannot be read. */
 export function openTexts(
   store: Store,

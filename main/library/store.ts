@@ -1,8 +1,9 @@
 import Database from 'better-sqlite3'
 import type { ClipboardListItem } from '../../packages/shared/clip.ts'
+import type { CollectionMembership } from '../../packages/shared/search-filters.ts'
 import type { AtRestCipher } from './at-rest-cipher.ts'
 
-type Value = string | number | bigint | Buffer | null
+export type SqlValue = string | number | bigint | Buffer | null
 
 /** Filters and rules combine into many statements; beyond this the compiled ones are forgotten. */
 const MAX_STATEMENTS = 500
@@ -17,10 +18,13 @@ export class Store {
   onListItemUpdated: ((item: ClipboardListItem) => void) | null = null
   /** Image clips whose missing thumbnail is about to be made. */
   readonly queuedThumbnails = new Set<string>()
+  /** Memberships from the cloud whose collection has not arrived yet; the next start receives them again. */
+  readonly waitingMemberships = new Map<string, CollectionMembership>()
   /** Title and preview of the sensitive clips, by id; null until a search wants them again. */
   maskedTexts: Map<string, string> | null = null
 
   private readonly statements = new Map<string, Database.Statement>()
+  private readonly afterCommit: (() => void)[] = []
 
   constructor(path: string, folder: string, cipher: AtRestCipher) {
     this.db = new Database(path)
@@ -41,21 +45,36 @@ export class Store {
     return statement
   }
 
-  all<Row>(sql: string, ...values: Value[]): Row[] {
+  all<Row>(sql: string, ...values: SqlValue[]): Row[] {
     return this.statement(sql).all(...values) as Row[]
   }
 
-  get<Row>(sql: string, ...values: Value[]): Row | undefined {
+  get<Row>(sql: string, ...values: SqlValue[]): Row | undefined {
     return this.statement(sql).get(...values) as Row | undefined
   }
 
   /** Answers how many rows changed. */
-  run(sql: string, ...values: Value[]): number {
+  run(sql: string, ...values: SqlValue[]): number {
     return this.statement(sql).run(...values).changes
   }
 
   /** All of the work or nothing of it; inside another transaction it becomes a part of that one. */
   transaction<Result>(work: () => Result): Result {
-    return this.db.transaction(work)()
+    const isOutermost = !this.db.inTransaction
+    const waiting = this.afterCommit.length
+    try {
+      const result = this.db.transaction(work)()
+      if (isOutermost) for (const act of this.afterCommit.splice(0)) act()
+      return result
+    } catch (error) {
+      this.afterCommit.length = Math.min(this.afterCommit.length, waiting)
+      throw error
+    }
+  }
+
+  /** For what cannot be taken back, such as removing a file: it waits until the rows are safely gone. */
+  onceStored(act: () => void): void {
+    if (this.db.inTransaction) this.afterCommit.push(act)
+    else act()
   }
 }

@@ -1,0 +1,141 @@
+import type { ClipboardItem, ClipboardLightItem, ClipboardListItem } from '../../packages/shared/clip.ts'
+import {
+  collectionIdsForHash,
+  ITEM_COLUMNS,
+  LIGHT_COLUMNS,
+  LIST_COLUMNS,
+  rowsToRecords,
+  rowToItem,
+  rowToLightItem,
+  rowToListItem,
+  type ClipRow,
+} from './clip-records.ts'
+import { resolveImageContent } from './image-files.ts'
+import type { SqlValue, Store } from './store.ts'
+
+/**
+ * One page of the live clips that meet all conditions, newest first. The last two values are limit and offset.
+ * The page is chosen from index entries alone; only its own rows are then read.
+ */
+export function pageRows(
+  store: Store,
+  join: string,
+  conditions: readonly string[],
+  values: readonly SqlValue[],
+): ClipRow[] {
+  const choose = (index: string) => `
+    SELECT clipboard_items.rowid AS rowid FROM clipboard_items ${index} ${join}
+    ${conditions.length > 0 ? `WHERE ${conditions.join(' AND ')}` : ''}
+    ORDER BY clipboard_items.updated_at DESC LIMIT ? OFFSET ?`
+  const page = store
+    .all<{ rowid: number }>(choose(usableIndex(store, join, choose)), ...values)
+    .map(({ rowid }) => rowid)
+  if (page.length === 0) return []
+  const rows = store.all<ClipRow & { rowid: number }>(
+    `SELECT rowid, ${LIST_COLUMNS} FROM clipboard_items WHERE rowid IN (SELECT value FROM json_each(?))`,
+    JSON.stringify(page),
+  )
+  const byRowid = new Map(rows.map((row) => [row.rowid, row]))
+  return page.flatMap((rowid) => byRowid.get(rowid) ?? [])
+}
+
+/** The engine refuses an index that cannot answer a statement; it then finds its own way. */
+function usableIndex(store: Store, join: string, choose: (index: string) => string): string {
+  if (join) return ''
+  const index = 'INDEXED BY idx_items_live'
+  try {
+    store.statement(choose(index))
+    return index
+  } catch {
+    return ''
+  }
+}
+
+const items = (store: Store, where: string, ...values: SqlValue[]): ClipboardItem[] =>
+  rowsToRecords(
+    store,
+    store.all<ClipRow>(`SELECT ${ITEM_COLUMNS} FROM clipboard_items WHERE ${where}`, ...values),
+    rowToItem,
+  )
+
+/** The tray menu's list. */
+export const getRecentLightItems = (store: Store, limit = 15): ClipboardLightItem[] =>
+  store
+    .all<ClipRow>(
+      `SELECT ${LIGHT_COLUMNS} FROM clipboard_items WHERE deleted_at IS NULL
+       ORDER BY is_pinned DESC, updated_at DESC LIMIT ?`,
+      limit,
+    )
+    .map((row) => rowToLightItem(store, row))
+
+export const getItemsBefore = (store: Store, updatedAt: number, limit: number) =>
+  items(store, 'deleted_at IS NULL AND updated_at < ? ORDER BY updated_at DESC LIMIT ?', updatedAt, limit)
+
+export const getItemsCreatedBetween = (store: Store, after: number, before: number, limit: number) =>
+  items(
+    store,
+    'deleted_at IS NULL AND created_at > ? AND created_at < ? ORDER BY created_at DESC LIMIT ?',
+    after,
+    before,
+    limit,
+  )
+
+export const getAllItems = (store: Store, limit = 10_000) =>
+  items(store, 'deleted_at IS NULL ORDER BY updated_at DESC LIMIT ?', limit)
+
+export const getCaptionedImages = (store: Store) =>
+  items(store, "deleted_at IS NULL AND type = 'image' AND is_captioned = 1 ORDER BY updated_at DESC")
+
+export const getFileItems = (store: Store) =>
+  items(store, "deleted_at IS NULL AND type = 'file' ORDER BY updated_at DESC")
+
+/** Live or in the bin; a picture comes back from its file. */
+export function getItem(store: Store, id: string): ClipboardItem | null {
+  const row = store.get<ClipRow>(`SELECT ${ITEM_COLUMNS} FROM clipboard_items WHERE id = ?`, id)
+  if (!row) return null
+  const item = rowToItem(store, row, collectionIdsForHash(store, row.hash))
+  return { ...item, content: resolveImageContent(store, item) }
+}
+
+/** Live or in the bin; pictures stay in their files. */
+export const getItemsByIds = (store: Store, ids: readonly string[]) =>
+  ids.length === 0 ? [] : items(store, 'id IN (SELECT value FROM json_each(?))', JSON.stringify(ids))
+
+export function getItemByHash(store: Store, hash: string): ClipboardItem | null {
+  const row = store.get<{ id: string }>('SELECT id FROM clipboard_items WHERE hash = ? AND deleted_at IS NULL', hash)
+  return row ? getItem(store, row.id) : null
+}
+
+/** One card, without its content. */
+export function getListItem(store: Store, id: string): ClipboardListItem | null {
+  const row = store.get<ClipRow>(`SELECT ${LIGHT_COLUMNS} FROM clipboard_items WHERE id = ?`, id)
+  return row ? rowToListItem(store, row, collectionIdsForHash(store, row.hash)) : null
+}
+
+export const hasItemWithHash = (store: Store, hash: string): boolean =>
+  !!store.get('SELECT 1 FROM clipboard_items WHERE hash = ? AND deleted_at IS NULL', hash)
+
+export const getAllItemIds = (store: Store): string[] =>
+  store.all<{ id: string }>('SELECT id FROM clipboard_items').map(({ id }) => id)
+
+const count = (store: Store, where: string, ...values: SqlValue[]) =>
+  store.get<{ count: number }>(`SELECT count(*) AS count FROM clipboard_items WHERE ${where}`, ...values)!.count
+
+export const countItemsSince = (store: Store, since: number) => count(store, 'created_at >= ?', since)
+export const countActiveItems = (store: Store) => count(store, 'deleted_at IS NULL')
+
+/** The clips behind the numbered quick-paste shortcuts, whole. */
+export function getQuickPasteItems(store: Store, source: string, limit = 10): ClipboardItem[] {
+  const flag = { pinned: ' AND is_pinned = 1', favorites: ' AND is_favorite = 1' }[source] ?? ''
+  return store
+    .all<{ id: string }>(
+      `SELECT id FROM clipboard_items WHERE deleted_at IS NULL${flag} ORDER BY updated_at DESC LIMIT ?`,
+      limit,
+    )
+    .flatMap(({ id }) => getItem(store, id) ?? [])
+}
+
+export const getStats = (store: Store) =>
+  store.get<{ totalItems: number; totalCollections: number }>(`
+    SELECT (SELECT count(*) FROM clipboard_items) AS totalItems,
+      (SELECT count(*) FROM collections WHERE is_system = 0) AS totalCollections`)!

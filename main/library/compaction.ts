@@ -1,0 +1,13 @@
+import { rebuildFullTextIndex } from './full-text-index.ts'
+import type { Store } from './store.ts'
+
+/** Gives freed space back to the file system. Rows may be numbered anew by it, so the index is built anew as well. */
+export function vacuum(store: Store): void {
+  try {
+    store.db.pragma('wal_checkpoint(TRUNCATE)')
+    store.db.exec('VACUUM')
+    store.transaction(() => rebuildFullTextIndex(store))
+  } catch (error) {
+    console.warn(`[db-durability] VACUUM failed: ${(error as Error).message}`)
+  }
+}

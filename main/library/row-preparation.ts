@@ -1,0 +1,89 @@
+import type { ItemMetadata } from '../../packages/shared/clip.ts'
+import { detectColor } from '../../packages/shared/colors.ts'
+import { detectEntities, entityKindList } from '../../packages/shared/entities.ts'
+import { updateClip, type ClipColumns } from './clip-table.ts'
+import { storeMetadata } from './clip-updates.ts'
+import { computeEntityKinds, deviceColumns, searchColumns } from './derived-columns.ts'
+import { mergeAwayOldTexts } from './full-text-index.ts'
+import { openTexts, sealTexts } from './sensitive-texts.ts'
+import { eachClip, startPass } from './slices.ts'
+import type { Store } from './store.ts'
+
+/** Rows leave the condition as they are prepared, so the next ones are always the first. */
+function* unprepared(store: Store, condition: string): Generator<ClipColumns> {
+  for (let last = ''; ;) {
+    const rows = store.all<{ id: string }>(`SELECT id FROM clipboard_items WHERE ${condition} LIMIT 50`)
+    if (rows.length === 0 || rows[0]!.id === last) return
+    last = rows[0]!.id
+    for (const { id } of rows) {
+      const row = store.get<ClipColumns>(`SELECT * FROM clipboard_items WHERE id = ? AND ${condition}`, id)
+      if (row) yield row
+    }
+  }
+}
+
+/** Makes rows of older versions, imports and duplicates searchable. The index follows each of them by its triggers. */
+export function scheduleSearchIndexBackfill(store: Store): void {
+  startPass(store, '[search-index] backfill', prepareSearch(store))
+}
+
+function* prepareSearch(store: Store) {
+  for (const row of unprepared(store, 'search_index_version < 1')) {
+    const clip = openTexts(store, row)
+    if (clip) storeMetadata(store, row, clip, clip.metadata)
+    else updateClip(store, row.id, searchColumns(row.type, store.cipher.decrypt(row.content), {}))
+    yield
+  }
+}
+
+/** Fills the columns that filter by device and by what a text holds. "" marks a row without a device as visited. */
+export function scheduleDeviceEntityBackfill(store: Store): void {
+  startPass(store, '[device-backfill]', prepareDevices(store))
+}
+
+function* prepareDevices(store: Store) {
+  for (const row of unprepared(store, 'device_id IS NULL')) {
+    const clip = openTexts(store, row)
+    const metadata = clip?.metadata ?? {}
+    const found = clip && !computeEntityKinds(metadata) ? detectIn(store, row, metadata) : null
+    const next = { ...metadata, ...found }
+    updateClip(store, row.id, {
+      ...deviceColumns(metadata),
+      entity_kinds: computeEntityKinds(next),
+      ...(clip && found && sealTexts(store, clip, next)),
+    })
+    yield
+  }
+}
+
+function detectIn(store: Store, row: ClipColumns, metadata: ItemMetadata): ItemMetadata | null {
+  if (!['text', 'url', 'code', 'html'].includes(row.type)) return null
+  const content = store.cipher.decrypt(row.content)
+  const text = row.type === 'html' && typeof metadata.plainText === 'string' ? metadata.plainText : content
+  const color = row.type === 'text' || row.type === 'code' ? detectColor(text) : null
+  const entities = detectEntities(text)
+  if (!color && !entities) return null
+  return { ...(entities && { entities }), ...(color && { color }), entityKinds: entityKindList(entities, color) }
+}
+
+const SEALED = 'sensitive-texts'
+
+/** Older versions left the titles and previews of sensitive clips in the clear. */
+export function scheduleSensitiveTextSealing(store: Store, now = Date.now()): void {
+  if (store.get('SELECT 1 FROM library_repairs WHERE name = ?', SEALED)) return
+  startPass(store, '[sensitive-texts]', sealSensitiveTexts(store, now))
+}
+
+function* sealSensitiveTexts(store: Store, now: number) {
+  let sealed = 0
+  for (const row of eachClip(store, '1')) {
+    const clip = openTexts(store, row)
+    if (clip?.metadata.sensitive === true) {
+      storeMetadata(store, row, clip, clip.metadata)
+      sealed++
+    }
+    yield
+  }
+  if (sealed > 0) yield* mergeAwayOldTexts(store)
+  store.run('INSERT OR REPLACE INTO library_repairs (name, done_at) VALUES (?, ?)', SEALED, now)
+}
