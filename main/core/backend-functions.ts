@@ -1,0 +1,51 @@
+import { BACKEND_REGION, FIREBASE_CONFIG, isBackendConfigured } from './configuration.ts'
+
+/** Longer than the backend lets a function run. */
+const LIMIT_MS = 70_000
+
+/** A function's refusal, with the backend's text for the user. */
+export class BackendError extends Error {
+  override name = 'BackendError'
+
+  /** `code` is a word such as "permission-denied" or "not-configured". */
+  constructor(
+    readonly code: string,
+    message: string,
+  ) {
+    super(message)
+  }
+}
+
+let sessionToken: () => Promise<string | null> = async () => null
+
+/** Whose name functions are called in from now on: the token of the account's session, null while signed out. */
+export function setBackendSession(token: () => Promise<string | null>): void {
+  sessionToken = token
+}
+
+interface Reply {
+  result?: unknown
+  data?: unknown
+  error?: { status?: string; message?: string }
+}
+
+/** Calls one of the backend's functions and gives what it answers. */
+export async function callBackend<Answer = unknown>(name: string, data: unknown = null): Promise<Answer> {
+  if (!isBackendConfigured) throw new BackendError('not-configured', 'Vellumate’s cloud is not set up in this version.')
+  const token = await sessionToken()
+  const response = await fetch(`https://${BACKEND_REGION}-${FIREBASE_CONFIG.projectId}.cloudfunctions.net/${name}`, {
+    method: 'POST',
+    headers: { 'content-type': 'application/json', ...(token && { authorization: `Bearer ${token}` }) },
+    body: JSON.stringify({ data }),
+    signal: AbortSignal.timeout(LIMIT_MS),
+  })
+  const reply = ((await response.json().catch(() => null)) ?? {}) as Reply
+  if (reply.error || !response.ok) {
+    const { status = 'internal', message } = reply.error ?? {}
+    throw new BackendError(
+      status.toLowerCase().replaceAll('_', '-'),
+      message || `The cloud answered ${response.status}.`,
+    )
+  }
+  return (reply.result ?? reply.data) as Answer
+}

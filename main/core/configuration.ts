@@ -1,0 +1,69 @@
+import { webSitePage } from '../../packages/shared/app-constants.ts'
+
+/**
+ * Every outside address and key that a deployment chooses. What is empty or null is not configured, and nothing is
+ * sent there. Addresses that pages need too stand in packages/shared: app-constants.ts, youtube-links.ts, maps-links.ts.
+ */
+
+export interface BackendConfiguration {
+  apiKey: string
+  authDomain: string
+  projectId: string
+  storageBucket: string
+  messagingSenderId: string
+  appId: string
+}
+
+/** What a deployment builds in; the environment goes before it. */
+const BUILT_IN_BACKEND: BackendConfiguration = {
+  apiKey: '',
+  authDomain: '',
+  projectId: '',
+  storageBucket: '',
+  messagingSenderId: '',
+  appId: '',
+}
+
+const RELEASE_FEED_URL: string | null = null
+
+const { env } = process
+
+export const FIREBASE_CONFIG: Readonly<BackendConfiguration> = {
+  apiKey: env.FIREBASE_API_KEY || BUILT_IN_BACKEND.apiKey,
+  authDomain: env.FIREBASE_AUTH_DOMAIN || BUILT_IN_BACKEND.authDomain,
+  projectId: env.FIREBASE_PROJECT_ID || BUILT_IN_BACKEND.projectId,
+  storageBucket: env.FIREBASE_STORAGE_BUCKET || BUILT_IN_BACKEND.storageBucket,
+  messagingSenderId: env.FIREBASE_MESSAGING_SENDER_ID || BUILT_IN_BACKEND.messagingSenderId,
+  appId: env.FIREBASE_APP_ID || BUILT_IN_BACKEND.appId,
+}
+
+export const isBackendConfigured = Boolean(FIREBASE_CONFIG.apiKey && FIREBASE_CONFIG.projectId)
+
+export const BACKEND_REGION = 'us-central1'
+
+/** Clips with more characters than this are large to cloud sync. */
+export const LARGE_CONTENT_THRESHOLD = 100_000
+
+/** Exchanges a refresh token for a new session. */
+export const SESSION_TOKEN_URL = 'https://securetoken.googleapis.com/v1/token'
+
+/** Takes large files in pieces. */
+export const STORAGE_UPLOAD_ORIGIN = 'https://firebasestorage.googleapis.com'
+
+/** Pages that may open in a window of the program, because signing in needs them there. */
+export const SIGN_IN_HOSTS: readonly string[] = [
+  FIREBASE_CONFIG.authDomain,
+  'accounts.google.com',
+  'appleid.apple.com',
+].filter(Boolean)
+
+export const USAGE_COLLECTOR_URL = 'https://www.google-analytics.com/mp/collect'
+
+/** Takes crash reports in place of the backend. */
+export const CRASH_ENDPOINT: string | null = env.VELLUMATE_CRASH_ENDPOINT || null
+
+/** Where the updater finds releases. */
+export const UPDATE_FEED_URL: string | null = env.VELLUMATE_FEED_URL || RELEASE_FEED_URL
+
+/** Describes the newest release for programs that cannot update themselves. */
+export const UPDATE_MANIFEST_URL: string | null = env.VELLUMATE_UPDATE_URL || webSitePage('/downloads/latest.json')

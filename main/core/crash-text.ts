@@ -1,0 +1,70 @@
+import { programFolder } from '../../platform/folders.ts'
+
+/** An error for the log and for reports: name, message and stack of an error object, else whatever was thrown. */
+export function errorText(error: unknown): string {
+  if (error instanceof Error) return `${error.name}: ${error.message}\n${error.stack ?? ''}`
+  if (typeof error === 'string') return error
+  if (error == null) return ''
+  try {
+    return JSON.stringify(error) ?? String(error)
+  } catch {
+    return String(error)
+  }
+}
+
+/**
+ * What must not leave this computer, in the order in which it is looked for. The bounds in the patterns keep their time
+ * in step with the text.
+ */
+const PRIVATE_TEXT: readonly [RegExp, string][] = [
+  [/data:[^;\s]{0,200};base64,[a-z\d+/=\s]{32,}/gi, '[data-url]'],
+  [/\b[A-Za-z\d+/]{80,}={0,2}/g, '[encoded-data]'],
+  [/([?&](?:token|key|secret|code|auth|signature)=)[^&#\s]*/gi, '$1[redacted]'],
+  // A user's name may hold spaces; only the folder's end tells where it stops.
+  [/[a-z]:\\{1,2}Users\\{1,2}(?:[^\\/:*?"<>|\r\n]+(?=\\)|[^\\/:*?"<>|\s]+)/gi, '~'],
+  [/\/Users\/[^/\s:"')]+/g, '~'],
+  [/\/home\/[^/\s:"')]+/g, '~'],
+  [/[\p{L}\d._%+-]{1,64}@[\p{L}\d-]{1,63}(?:\.[\p{L}\d-]{1,63})+/gu, '[email]'],
+  // oxlint-disable-next-line no-control-regex -- databases refuse texts that hold it
+  [/\u0000/g, ''],
+]
+
+/** A text as it may leave this computer: without secrets, contents, names and addresses. */
+export function sanitizeRemoteText(value: unknown, max = 8000): string {
+  const text = PRIVATE_TEXT.reduce((rest, [what, mark]) => rest.replace(what, mark), errorText(value))
+  return text.slice(0, max)
+}
+
+export interface StackFrame {
+  functionName: string | null
+  file: string | null
+  line: number | null
+  column: number | null
+  /** The code is ours. */
+  inApp: boolean
+}
+
+function locate(path: string): Pick<StackFrame, 'file' | 'inApp'> {
+  const file = sanitizeRemoteText(path, 300)
+  const program = `${sanitizeRemoteText(programFolder())}/`
+  const ours = file.includes(program)
+    ? file.slice(file.indexOf(program) + program.length)
+    : /(?:^|\/)((?:apps|packages)\/.*)$/.exec(file)?.[1]
+  const shown = (ours ?? file.split(/[/\\]/).slice(-2).join('/')).slice(0, 240)
+  return { file: shown || null, inApp: ours !== undefined }
+}
+
+export function stackFrames(stack: string): StackFrame[] {
+  const frames: StackFrame[] = []
+  for (const line of stack.split('\n').slice(0, 40)) {
+    const [, functionName, path, row, column] = /^\s*at (?:(.+?) \()?(.+):(\d+):(\d+)\)?$/.exec(line) ?? []
+    if (!path) continue
+    frames.push({
+      functionName: functionName?.slice(0, 160) ?? null,
+      ...locate(path),
+      line: Number(row),
+      column: Number(column),
+    })
+  }
+  return frames
+}

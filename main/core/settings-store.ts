@@ -1,0 +1,94 @@
+import { DEFAULT_SETTINGS, type AppSettings } from '../../packages/shared/app-settings.ts'
+import {
+  defaultPasteQueueAccelerator,
+  defaultQuickPasteAcceleratorPrefix,
+} from '../../packages/shared/quick-paste-accelerators.ts'
+import { PersistedStore } from './persisted-store.ts'
+
+export const CURRENT_SETTINGS_VERSION = 12
+
+/** A quick-paste prefix that macOS takes for typing special characters. */
+const OLD_MAC_PREFIX = 'Alt+Shift'
+
+/** Access to an AI service of the user's own; AI goes through the account now. */
+const RETIRED_KEYS = ['aiEndpoint', 'aiModel', 'aiApiKey']
+
+const store = new PersistedStore<AppSettings>('settings', {
+  ...DEFAULT_SETTINGS,
+  quickPasteAcceleratorPrefix: defaultQuickPasteAcceleratorPrefix(process.platform),
+  pasteQueueAccelerator: defaultPasteQueueAccelerator(process.platform),
+})
+
+/** The file that was brought up to date: the data folder can change between two tests. */
+let migratedPath: string | undefined
+
+/** Stored settings as the current version wants them; null when they are. No version means a fresh install. */
+export function settingsAtCurrentVersion(
+  stored: Partial<AppSettings>,
+  platform: NodeJS.Platform = process.platform,
+): Partial<AppSettings> | null {
+  const version = typeof stored.settingsVersion === 'number' ? stored.settingsVersion : undefined
+  if (version !== undefined && version >= CURRENT_SETTINGS_VERSION) return null
+  const isBefore = (step: number) => version === undefined || version < step
+  const prefix = defaultQuickPasteAcceleratorPrefix(platform)
+
+  const settings: Partial<AppSettings> = { ...stored, autoCopyRemoteClipboard: true, v2Ui: false }
+  if (version === undefined) settings.closeOverlayOnCopy = true
+  else settings.hasOnboarded = true
+  if (isBefore(6) && platform !== 'darwin') settings.mapsProvider = 'google'
+  if (isBefore(8))
+    Object.assign(settings, {
+      quickPasteEnabled: true,
+      quickPasteSource: 'recent',
+      quickPasteAcceleratorPrefix: prefix,
+    } satisfies Partial<AppSettings>)
+  if (isBefore(9)) {
+    settings.pasteQueueEnabled = true
+    settings.pasteQueueAccelerator = defaultPasteQueueAccelerator(platform)
+  }
+  if (
+    isBefore(10) &&
+    platform === 'darwin' &&
+    ['', OLD_MAC_PREFIX].includes(settings.quickPasteAcceleratorPrefix ?? '')
+  )
+    settings.quickPasteAcceleratorPrefix = prefix
+  if (isBefore(11)) settings.quickPasteAutoPaste = true
+  settings.settingsVersion = CURRENT_SETTINGS_VERSION
+
+  for (const key of RETIRED_KEYS) Reflect.deleteProperty(settings, key)
+  return settings
+}
+
+/** Brings an older record up to date, once, before anything reads a setting. */
+export function migrateSettings(): void {
+  const { path } = store
+  if (migratedPath === path) return
+  try {
+    const settings = settingsAtCurrentVersion(store.stored())
+    if (settings) store.replace(settings)
+    migratedPath = path
+  } catch (error) {
+    console.warn('[settings] the stored settings could not be brought up to date:', error)
+  }
+}
+
+/** The current settings, a record of the caller's own. */
+export function getSettings(): AppSettings {
+  migrateSettings()
+  return store.read()
+}
+
+/** Changes the named settings. Telling the windows and applying the consequences is the caller's part. */
+export function updateSettings(partial: Partial<AppSettings>): AppSettings {
+  migrateSettings()
+  store.update(partial)
+  return store.read()
+}
+
+/** Back to a fresh install, except that the library stays where it is: elsewhere it would seem to be lost. */
+export function resetSettings(): AppSettings {
+  const { databasePath } = getSettings()
+  const settings = databasePath ? { databasePath } : {}
+  store.replace(settingsAtCurrentVersion(settings) ?? settings)
+  return store.read()
+}
