@@ -1,20 +1,8 @@
 import type { Bounds, Display } from '../../platform/screen.ts'
 import type { DesktopWindow } from '../../platform/windows.ts'
 import type { AppSettings } from '../../packages/shared/app-settings.ts'
-import type { EventPayloads } from '../../packages/shared/bridge-members.ts'
 import type { ClipboardItem } from '../../packages/shared/clip.ts'
 import type { IpcResult, PasteQueueState, UpdateState } from '../../packages/shared/vellumate-api.ts'
-
-/** Pushes events to the pages. What no window is there to hear is dropped. */
-export interface PageEvents {
-  toOverlay<Channel extends keyof EventPayloads>(channel: Channel, payload: EventPayloads[Channel]): void
-  toEveryWindow<Channel extends keyof EventPayloads>(channel: Channel, payload: EventPayloads[Channel]): void
-  toWindow<Channel extends keyof EventPayloads>(
-    window: DesktopWindow,
-    channel: Channel,
-    payload: EventPayloads[Channel],
-  ): void
-}
 
 /** The shelf's window: where it stands, what it shows, and how it comes and goes. */
 export interface Overlay {
