@@ -4,8 +4,7 @@ import type { PlatformId } from './platform-id.ts'
 export type ClipType = 'text' | 'url' | 'code' | 'html' | 'richtext' | 'image' | 'file'
 
 /** What the text of a clip is, found by looking at it. */
-export type ClipKind =
-  'text' | 'url' | 'commit' | 'log' | 'json' | 'email' | 'receipt' | 'chat' | 'code' | 'markdown'
+export type ClipKind = 'text' | 'url' | 'commit' | 'log' | 'json' | 'email' | 'receipt' | 'chat' | 'code' | 'markdown'
 
 export interface Person {
   name?: string
@@ -68,19 +67,13 @@ export interface SearchContext {
 }
 
 export type FileTransferState =
-  | 'preparing'
-  | 'uploading'
-  | 'downloading'
-  | 'ready'
-  | 'available'
-  | 'over-limit'
-  | 'source-missing'
-  | 'failed'
+  'preparing' | 'uploading' | 'downloading' | 'ready' | 'available' | 'over-limit' | 'source-missing' | 'failed'
 
 /** How far one file of a file clip has come, on disk or on its way to other devices. */
 export interface FileTransfer {
-  assetId: string
-  name: string
+  /** Missing while only another device knows the file. */
+  assetId?: string
+  name?: string
   state: FileTransferState
   loaded?: number
   total?: number

@@ -4,11 +4,11 @@ export const DEFAULT_SCHEMES: readonly string[] = ['http', 'https', 'mailto', 't
 /** A link fit to be opened outside, cleaned of line breaks and spaces; null for any other value. */
 export function safeExternalUrl(value: unknown, allowed: readonly string[] = DEFAULT_SCHEMES): string | null {
   if (typeof value !== 'string') return null
-  // oxlint-disable-next-line no-control-regex -- they are what must go: browsers skip them inside a scheme
+  // Browsers skip control characters inside a scheme.
   const url = value
     .trim()
     .replaceAll(' ', '%20')
-    .replace(/[\s\u0000-\u001f\u007f]/g, '')
+    .replace(/[\s\p{Cc}]/gu, '')
   const scheme = /^([a-z][a-z\d+.-]*):/i.exec(url)?.[1]?.toLowerCase()
   if (!scheme || !allowed.includes(scheme)) return null
   if ((scheme === 'http' || scheme === 'https') && !/^https?:\/\/[^/?#]/i.test(url)) return null
@@ -17,7 +17,7 @@ export function safeExternalUrl(value: unknown, allowed: readonly string[] = DEF
 
 /** Whether an https address, without a user part, lies on one of the hosts or beneath one of the suffixes. */
 export function urlHostMatches(value: string, hosts: readonly string[], suffixes: readonly string[] = []): boolean {
-  const host = /^https:\/\/([^/?#:@]+)(?::\d*)?(?:[/?#]|$)/i.exec(value.trim())?.[1]?.toLowerCase()
+  const host = /^https:\/\/([^/?#:@]+)(?::\d+)?(?:[/?#]|$)/i.exec(value.trim())?.[1]?.toLowerCase()
   if (!host) return false
   return hosts.includes(host) || suffixes.some((suffix) => host.endsWith(suffix))
 }

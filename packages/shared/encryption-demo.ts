@@ -1,0 +1,31 @@
+/** The texts and pace of the scene that shows a clip turning into ciphertext. */
+export const ENCRYPTION_DEMO_SAMPLE = 'Vellumate remembers everything you copy.'
+export const ENCRYPTION_DEMO_HEADLINE = "We can't read your clipboard — even if we wanted to"
+export const ENCRYPTION_DEMO_SUBHEAD =
+  'Every clip is encrypted on your device before sync. The cloud only ever stores ciphertext.'
+/** How real encrypted clips begin. */
+export const ENCRYPTION_DEMO_CIPHER_PREFIX = 'e2e:v1:'
+export const ENCRYPTION_DEMO_DURATION_MS = 1400
+
+export const ENCRYPTION_EXPLAIN_STEPS = [
+  {
+    title: 'Encrypted on your device',
+    body: 'Content, titles, source app, and metadata are sealed with AES-256-GCM before upload.',
+  },
+  {
+    title: 'Your key never leaves you',
+    body: 'The sync key lives in your OS secure storage. Vellumate cannot decrypt your history from the cloud.',
+  },
+  {
+    title: 'Decrypt only for you',
+    body: 'Other devices unlock with your recovery code or password — same clip, readable only after you approve.',
+  },
+] as const
+
+/** What stands in for the text while it turns; it looks like Base64. */
+export const SCRAMBLE_CHARS = 'ABCDEFGHJKLMNPQRSTUVWXYZ2345679+/='
+
+/** From 0 to 1. */
+export function scrambleProgress(elapsedMs: number, durationMs: number): number {
+  return Math.min(1, Math.max(0, elapsedMs / durationMs))
+}
