@@ -35,10 +35,14 @@ export function cloudRetentionPolicy(opts: { maxDays?: unknown; maxCount?: unkno
   return { ...policy, maxDays: policy.maxDays || RETENTION_FOREVER_DAYS }
 }
 
+export function isForeverRetentionDays(days: number): boolean {
+  return days <= 0 || days >= RETENTION_FOREVER_DAYS
+}
+
 /** Two settings with the same text keep the same clips. */
 export function effectiveRetentionKey(days: unknown, count: unknown): string {
   const { maxDays, maxCount } = normalizeRetentionPolicy({ maxDays: days, maxCount: count })
-  return maxDays <= 0 || maxDays >= RETENTION_FOREVER_DAYS ? 'forever' : `${maxDays}:${maxCount}`
+  return isForeverRetentionDays(maxDays) ? 'forever' : `${maxDays}:${maxCount}`
 }
 
 export function retentionPatchChanges(current: RetentionSettings, patch: RetentionSettings): boolean {
