@@ -1,0 +1,130 @@
+import { createHash } from 'node:crypto'
+import type { CapturedClip } from '../../packages/shared/clip.ts'
+import { encodePng, pngDataUrl } from '../core/pictures.ts'
+import { safeSegment } from '../core/safe-segment.ts'
+import { announce, isPresent, type CaptureContext, type ClipProgress } from './capture-context.ts'
+import { clearCopiesFolder, writeClearCopy } from './clear-copies.ts'
+import { tryImageFromHtml } from './clipboard-images.ts'
+import { stableImageHash } from './clipboard-signature.ts'
+import { htmlIsImageOnly } from './html-pictures.ts'
+import { extractAllImgSrcs } from './html-text.ts'
+import { fetchRemoteImageBuffer } from './remote-images.ts'
+import { makeImageThumbnailFromNative } from './thumbnails.ts'
+
+/** Stands for the size of a picture whose server doesn't say it. */
+const USUAL_BYTES = 512 * 1024
+
+/**
+ * The clip of HTML that is nothing but pictures. Those on the web are only named: they are fetched once the clip is
+ * stored. `isPlaceholder`: the clipboard holds a picture too, but a tiny one in place of that on the web.
+ */
+export async function captureImageOnlyHtml(
+  html: string,
+  text: string,
+  isPlaceholder: boolean,
+): Promise<CapturedClip | null> {
+  if (!isPlaceholder && !htmlIsImageOnly(html, text)) return null
+  const inline = await tryImageFromHtml(html, text)
+  if (inline) return inline
+  const sources = extractAllImgSrcs(html)
+  const [source] = sources
+  if (!source) return null
+
+  const rawHash = createHash('sha256').update(sources.join('\n')).digest('hex')
+  const metadata = { pendingImageSrcs: sources }
+  if (sources.length === 1) {
+    const content = source.startsWith('data:') ? source : ''
+    return { type: 'image', content, preview: '[Image]', title: 'Image', metadata, rawHash }
+  }
+  const name = `${sources.length} photos`
+  const counts = { count: sources.length, imageCount: sources.length, isImageFiles: true }
+  return { type: 'file', content: '[]', preview: name, title: name, metadata: { ...metadata, ...counts }, rawHash }
+}
+
+export function emitHydrateProgress(
+  { tell }: CaptureContext,
+  id: string,
+  loaded: number,
+  total = 100,
+  extra: Partial<ClipProgress> = {},
+): void {
+  tell('onClipProgress', { id, phase: 'hydrate', loaded, total, ...extra })
+}
+
+interface SavedImage {
+  path: string
+  png: Buffer
+  width?: number
+  height?: number
+}
+
+/** Fetches one picture and keeps it as a file, whose path other programs can be given. */
+async function saveImage(
+  source: string,
+  name: string,
+  onProgress: (loaded: number, total: number) => void,
+): Promise<SavedImage | null> {
+  try {
+    const bytes = await fetchRemoteImageBuffer(source, onProgress)
+    if (!bytes) return null
+    const decoded = await encodePng(bytes)
+    const png = decoded?.bytes ?? bytes
+    const path = await writeClearCopy(await clearCopiesFolder('remote'), name, png)
+    return { path, png, width: decoded?.width, height: decoded?.height }
+  } catch (error) {
+    console.error('[clipboard] a picture of a copied page could not be kept:', (error as Error).message)
+    return null
+  }
+}
+
+/** Fetches the pictures that a stored clip only names, and makes them its content. Never rejects. */
+export async function hydratePendingImages(
+  context: CaptureContext,
+  id: string,
+  srcs: readonly string[],
+  asFile: boolean,
+): Promise<void> {
+  const progress = (loaded: number, extra?: Partial<ClipProgress>) =>
+    emitHydrateProgress(context, id, Math.round(loaded), 100, extra)
+  progress(1)
+  const paths: string[] = []
+  let first: SavedImage | undefined
+  for (const [index, source] of srcs.entries()) {
+    const share = 100 / srcs.length
+    const image = await saveImage(source, `${safeSegment(id, 'clip')}-${index}.png`, (loaded, total) => {
+      const fraction = total > 0 ? Math.min(1, loaded / total) : Math.min(0.9, loaded / USUAL_BYTES)
+      progress(Math.max(1, (index + fraction) * share))
+    })
+    if (!image) continue
+    paths.push(image.path)
+    first ??= image
+    progress((index + 1) * share)
+  }
+  const thumbnail = first && (await makeImageThumbnailFromNative(first.png))
+  const dupKey = first && (await stableImageHash(first.png))
+
+  if (!isPresent(context, id)) return progress(0, { clear: true })
+  const { database } = context
+  if (!first) {
+    database.mergeItemMetadata(id, { pendingImageSrcs: [], pendingImageError: true })
+    progress(0, { clear: true })
+    announce(context, id)
+    return
+  }
+  const facts = {
+    pendingImageSrcs: [],
+    ...(thumbnail && { thumbnail }),
+    ...(dupKey && { dupKey, width: first.width, height: first.height, size: first.png.length }),
+  }
+  if (asFile || paths.length > 1) {
+    const counts = { count: paths.length, imageCount: paths.length, isImageFiles: true }
+    database.setItemContent(id, JSON.stringify(paths))
+    database.mergeItemMetadata(id, { ...facts, ...counts, paths, sourceLocation: paths[0] })
+  } else {
+    database.setItemContent(id, pngDataUrl(first.png))
+    database.mergeItemMetadata(id, facts)
+    database.offloadImageToDisk(id)
+  }
+  progress(100, { done: true })
+  announce(context, id)
+}
