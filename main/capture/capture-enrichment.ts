@@ -1,0 +1,212 @@
+import type { CapturedClip, ClipboardItem, Entities, ItemMetadata } from '../../packages/shared/clip.ts'
+import { isCaptionableVisualClip } from '../../packages/shared/clip-media.ts'
+import { entityKindList } from '../../packages/shared/entities.ts'
+import { inferUrlPageTitleFromBrowserContext } from '../../packages/shared/page-titles.ts'
+import { detectProvenance } from '../../packages/shared/provenance.ts'
+import { videoLinkThumbnailUrl } from '../../packages/shared/youtube-links.ts'
+import { buildHeuristicSearchContext } from '../library/search-context.ts'
+import { addToClip, isPresent, type CaptureContext } from './capture-context.ts'
+import { enrichFileClip } from './file-clips.ts'
+import { takeSnapshot } from './file-transfers.ts'
+import { getForegroundSourceAsync, type ForegroundSource } from './foreground-source.ts'
+import { getPlainText } from './html-text.ts'
+import { shouldIgnoreCopy, type IgnoreSettings } from './ignore-rules.ts'
+import { fetchImageAsDataUrl, unfurlUrl } from './link-previews.ts'
+import { detectEntitiesNative, mightContainEntities } from './native-entities.ts'
+
+const MAX_ENTITIES = 8
+
+/** Asks the system and the web about a copy. Tests answer in their place. */
+export interface Lookups {
+  foregroundSource(): Promise<ForegroundSource>
+  entities(text: string): ReturnType<typeof detectEntitiesNative>
+  unfurl: typeof unfurlUrl
+  picture: typeof fetchImageAsDataUrl
+}
+
+export const systemLookups: Lookups = {
+  foregroundSource: () => getForegroundSourceAsync(),
+  entities: (text) => detectEntitiesNative(text),
+  unfurl: unfurlUrl,
+  picture: fetchImageAsDataUrl,
+}
+
+/** The cloud's part, off unless the user wants it. */
+export interface CloudHelp {
+  /** Answers with the model's words. */
+  aiComplete(request: { action: 'classify'; text: string }): Promise<string>
+  captionLater(id: string): void
+  searchContextLater(id: string): void
+}
+
+/** What the user's settings say at this moment. */
+export interface EnrichmentSettings {
+  ignore: IgnoreSettings
+  aiEnabled: boolean
+  aiImageCaptions: boolean
+  detectSensitiveContent: boolean
+  linkPreviews: boolean
+}
+
+/** A copy that was just stored. */
+export interface StoredCapture {
+  item: ClipboardItem
+  clip: CapturedClip
+  formats: readonly string[]
+  sensitive: boolean
+}
+
+export interface EnrichmentContext extends CaptureContext {
+  readonly lookups: Lookups
+  readonly cloud?: CloudHelp
+  readonly settings: EnrichmentSettings
+}
+
+const isText = (clip: CapturedClip): boolean => clip.type !== 'image' && clip.type !== 'file'
+
+/** Adds to a clip; what gives it a picture may let it be captioned. */
+function addVisual(context: EnrichmentContext, id: string, found: ItemMetadata): void {
+  if (Object.keys(found).length === 0) return
+  const clip = addToClip(context, id, found)
+  if (clip && context.settings.aiImageCaptions && isCaptionableVisualClip(clip)) context.cloud?.captionLater(id)
+}
+
+const storedMetadata = ({ database }: CaptureContext, id: string): ItemMetadata =>
+  database.getListItem(id)?.metadata ?? {}
+
+const unite = (...lists: (readonly string[] | undefined)[]): string[] =>
+  [...new Set(lists.flatMap((list) => list ?? []))].slice(0, MAX_ENTITIES)
+
+async function findEntities(context: EnrichmentContext, { item, clip }: StoredCapture): Promise<void> {
+  const text = getPlainText(clip)
+  if (!isText(clip) || !mightContainEntities(text)) return
+  const found = await context.lookups.entities(text)
+  if (!found || !isPresent(context, item.id)) return
+  const { entities: stored, color } = storedMetadata(context, item.id)
+  const lists: Required<Entities> = {
+    emails: unite(stored?.emails),
+    addresses: unite(found.addresses, stored?.addresses),
+    phones: unite(found.phones, stored?.phones),
+  }
+  const entities: Entities = Object.fromEntries(Object.entries(lists).filter(([, list]) => list.length > 0))
+  addToClip(context, item.id, { entities, entityKinds: entityKindList(entities, color) })
+}
+
+async function previewLink(context: EnrichmentContext, { item, clip }: StoredCapture): Promise<void> {
+  if (clip.type !== 'url') return
+  const { lookups, settings } = context
+  const thumbnailOf = () => {
+    const { thumbnail } = storedMetadata(context, item.id)
+    return typeof thumbnail === 'string' ? thumbnail : ''
+  }
+  const known = videoLinkThumbnailUrl(clip.content)
+  if (known && !thumbnailOf()) addVisual(context, item.id, { thumbnail: known })
+
+  const page = await lookups.unfurl(clip.content, { fetchHtml: settings.linkPreviews })
+  if (!page) return
+  const picture = page.thumbnailUrl && (await lookups.picture(page.thumbnailUrl))
+  if (!isPresent(context, item.id)) return
+  const title = page.pageTitle?.trim()
+  const thumbnail = thumbnailOf() ? thumbnailOf().startsWith('http') && picture : picture || page.thumbnailUrl
+  addVisual(context, item.id, {
+    ...(title && typeof storedMetadata(context, item.id).pageTitle !== 'string' && { pageTitle: title }),
+    ...(thumbnail && { thumbnail }),
+  })
+}
+
+/** Copies the files into the program's own folder, so that the clip outlives them, then looks into them. */
+async function keepFiles(context: EnrichmentContext, { item, clip }: StoredCapture): Promise<void> {
+  const { paths = [], thumbnail } = clip.metadata
+  if (clip.type !== 'file' || paths.length === 0) return
+  const snapshots = await Promise.all(paths.map((path, index) => takeSnapshot(context, item.id, path, index, 'failed')))
+  const localAssets = snapshots.flatMap(({ asset }) => asset ?? [])
+  const fileTransfers = snapshots.map(({ transfer }) => transfer)
+  if (!addToClip(context, item.id, { localAssets, fileTransfers })) return
+  const previewPaths = paths.map((path, index) => snapshots[index]?.asset?.snapshotPath ?? path)
+  addVisual(context, item.id, await enrichFileClip(paths, Boolean(thumbnail), { previewPaths }))
+}
+
+/**
+ * Takes a stored clip back that the user wants ignored. A copy that merged into an older clip, or one that the user has
+ * pinned meanwhile, stays: it is not this capture's to remove.
+ */
+function withdraw(context: EnrichmentContext, id: string): void {
+  const { database, assetStore } = context
+  const current = database.getListItem(id)
+  if (!current || current.copyCount > 1 || current.isPinned || current.isFavorite) return
+  database.softDeleteItem(id)
+  context.tell('onRejectedCapture', { id, hash: current.hash })
+  assetStore.removeClip(id).catch((error: Error) => {
+    console.error('[clipboard] the files of an ignored copy could not be removed:', error.message)
+  })
+}
+
+async function findSource(context: EnrichmentContext, capture: StoredCapture): Promise<void> {
+  const { clip, formats } = capture
+  const { id } = capture.item
+  const source = await context.lookups.foregroundSource()
+  const { appName, appIcon, appPath, bundleId, sourceUrl, windowTitle } = source
+  if ((!appName && !appIcon && !sourceUrl) || !isPresent(context, id)) return
+  if (shouldIgnoreCopy(context.settings.ignore, source, clip, formats)) return withdraw(context, id)
+
+  const stored = context.database.getListItem(id)
+  if (!stored) return
+  const sourceLocation = appPath || clip.metadata.sourceLocation
+  const found: ItemMetadata = {
+    sourceAppPath: appPath,
+    ...(bundleId && { sourceBundleId: bundleId }),
+    ...(sourceLocation && { sourceLocation }),
+    ...(sourceUrl && { sourceUrl }),
+    ...(windowTitle && { sourceWindowTitle: windowTitle }),
+  }
+  const { pageTitle, searchContext } = stored.metadata
+  if (clip.type === 'url' && !(typeof pageTitle === 'string' && pageTitle.trim())) {
+    const title = inferUrlPageTitleFromBrowserContext(clip.content, windowTitle, sourceUrl, appName)
+    if (title) found.pageTitle = title
+  }
+  if (isText(clip)) {
+    found.provenance = detectProvenance(getPlainText(clip), appName, Date.now(), windowTitle)
+    // A context that the cloud wrote for an older copy of the same text says more than ours.
+    if (searchContext?.source !== 'cloud-ai') {
+      const metadata = { ...stored.metadata, ...found }
+      found.searchContext = buildHeuristicSearchContext({
+        ...stored,
+        metadata,
+        sourceApp: appName ?? stored.sourceApp,
+      })
+    }
+  }
+  const enriched = context.database.enrichSource(id, appName, found)
+  if (enriched) context.tell('onCapture', enriched, true)
+}
+
+/** Asks the cloud whether a text that looks harmless is a secret. */
+async function probeSensitivity(context: EnrichmentContext, { item, clip, sensitive }: StoredCapture): Promise<void> {
+  const { aiEnabled, detectSensitiveContent } = context.settings
+  const text = getPlainText(clip)
+  if (!context.cloud || !aiEnabled || !detectSensitiveContent || sensitive || !isText(clip) || !text.trim()) return
+  const reply = await context.cloud.aiComplete({ action: 'classify', text })
+  if (/^\s*yes\b/i.test(reply)) addToClip(context, item.id, { sensitive: true })
+}
+
+function queueForCloud({ settings, cloud }: EnrichmentContext, { item, clip }: StoredCapture): void {
+  if (settings.aiImageCaptions && (clip.type === 'image' || isCaptionableVisualClip(item))) cloud?.captionLater(item.id)
+  if (settings.aiEnabled && clip.type !== 'image') cloud?.searchContextLater(item.id)
+}
+
+/**
+ * Finds out about a stored copy what takes longer than storing it. Each finding is added as it comes; what fails leaves
+ * the clip as it is. Resolves when nothing more will come.
+ */
+export async function enrichCapture(context: EnrichmentContext, capture: StoredCapture): Promise<void> {
+  const tasks = [findEntities, previewLink, keepFiles, findSource, probeSensitivity]
+  const running = tasks.map(async (task) => {
+    try {
+      await task(context, capture)
+    } catch (error) {
+      if (!context.isOver()) console.error(`[clipboard] ${task.name} failed:`, (error as Error).message)
+    }
+  })
+  queueForCloud(context, capture)
+  await Promise.all(running)
+}

@@ -1,0 +1,296 @@
+import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import sharp from 'sharp'
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import type { ClipboardItem } from '../../packages/shared/clip.ts'
+import { createMemoryDesktop, type MemoryDesktop } from '../../platform/memory/memory-desktop.ts'
+import { ClipboardDatabase } from '../library/clipboard-database.ts'
+import type { Lookups } from './capture-enrichment.ts'
+import { ClipboardMonitor } from './clipboard-monitor.ts'
+import type { ForegroundSource } from './foreground-source.ts'
+import { SharedClipboard } from './shared-clipboard.ts'
+import { markSyncedDupKey } from './synced-pictures.ts'
+import { writeToClipboard } from './write-clipboard.ts'
+
+const EDITOR: ForegroundSource = {
+  appName: 'Editor',
+  processName: 'editor',
+  appPath: '/usr/bin/editor',
+  bundleId: null,
+  appIcon: null,
+  sourceUrl: null,
+  windowTitle: 'notes.txt',
+}
+
+let folder = ''
+let desktop: MemoryDesktop
+let database: ClipboardDatabase
+let clipboard: SharedClipboard
+let monitor: ClipboardMonitor
+let source: ForegroundSource
+let lookups: Lookups
+let captured: ClipboardItem[]
+const monitors: ClipboardMonitor[] = []
+
+const newMonitor = () => {
+  monitor = new ClipboardMonitor({ database, clipboard, lookups })
+  monitors.push(monitor)
+  captured = []
+  monitor.setOnCapture((clip) => captured.push(clip))
+  return monitor
+}
+/** What the library holds, newest first. */
+const stored = () =>
+  database.getAllItems().map(({ content, copyCount }) => (copyCount > 1 ? [content, copyCount] : content))
+const copy = async (text: string) => {
+  desktop.clipboard.copy({ text })
+  await monitor.captureNow()
+}
+const settled = () => new Promise((resolve) => setTimeout(resolve, 30))
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'vellumate-capture-'))
+  process.env.XDG_CONFIG_HOME = folder
+  desktop = createMemoryDesktop()
+  database = new ClipboardDatabase()
+  clipboard = new SharedClipboard(desktop.clipboard)
+  source = EDITOR
+  lookups = {
+    foregroundSource: async () => source,
+    entities: async () => null,
+    unfurl: async () => null,
+    picture: async () => null,
+  }
+  newMonitor()
+})
+afterEach(async () => {
+  for (const one of monitors.splice(0)) one.stop()
+  await settled()
+  database.close()
+  rmSync(folder, { recursive: true, force: true })
+  vi.restoreAllMocks()
+})
+
+describe('a running monitor', () => {
+  it('stores each copy once, with what it is and where it came from', async () => {
+    monitor.start()
+    desktop.clipboard.copy({ text: 'Mail ann@a.example', html: '<b>Mail</b> ann@a.example' })
+    await vi.waitFor(() => expect(captured).toHaveLength(2))
+    const [first, enriched] = captured
+    expect(first).toMatchObject({ type: 'text', sourceApp: null })
+    expect(enriched).toMatchObject({ id: first!.id, sourceApp: 'Editor' })
+    expect(enriched?.metadata).toMatchObject({
+      entities: { emails: ['ann@a.example'] },
+      entityKinds: ['email'],
+      clipboardFormats: ['rich text', 'text'],
+      devicePlatform: process.platform,
+      sourceAppPath: '/usr/bin/editor',
+      sourceWindowTitle: 'notes.txt',
+      searchContext: { source: 'heuristic', facets: { apps: ['Editor'] } },
+    })
+    desktop.clipboard.copy({ text: 'Mail ann@a.example' })
+    await settled()
+    expect(stored()).toEqual(['Mail ann@a.example'])
+  })
+
+  it('keeps up with copies in quick succession', async () => {
+    monitor.start()
+    const texts = Array.from({ length: 20 }, (_, at) => `copy ${at}`)
+    for (const text of texts) {
+      desktop.clipboard.copy({ text })
+      await new Promise((resolve) => setTimeout(resolve, 50))
+    }
+    expect(stored()).toEqual(texts.toReversed())
+  })
+
+  it('polls where the system counts no changes, and stops when told', async () => {
+    desktop.clipboard.countsChanges = false
+    monitor.start()
+    desktop.clipboard.copy({ text: 'a' })
+    await vi.waitFor(() => expect(stored()).toEqual(['a']))
+    monitor.stop()
+    desktop.clipboard.copy({ text: 'b' })
+    await new Promise((resolve) => setTimeout(resolve, 150))
+    expect(stored()).toEqual(['a'])
+  })
+
+  it('asks next to nothing of an unchanged clipboard', async () => {
+    monitor.start()
+    desktop.clipboard.copy({ text: 'a' })
+    await vi.waitFor(() => expect(stored()).toEqual(['a']))
+    const asked = desktop.calls.made.length
+    await new Promise((resolve) => setTimeout(resolve, 350))
+    expect(desktop.calls.made).toHaveLength(asked)
+  })
+})
+
+describe('the user’s rules', () => {
+  it('leave out what was copied during a pause, unless it is kept', async () => {
+    await copy('before')
+    monitor.setCapturePolicy({ pausedUntil: -1 })
+    await copy('in the pause')
+    monitor.setCapturePolicy({ pausedUntil: 0 })
+    await monitor.captureNow()
+    await monitor.captureNow()
+    expect(stored()).toEqual(['before'])
+    monitor.setCapturePolicy({ pausedUntil: -1 })
+    await monitor.keepCurrent()
+    expect(stored()).toEqual(['in the pause', 'before'])
+  })
+
+  it('store nothing in manual mode but what is kept, a repeat included', async () => {
+    monitor.setCapturePolicy({ mode: 'manual' })
+    await copy('a')
+    expect(stored()).toEqual([])
+    await monitor.keepCurrent()
+    await monitor.keepCurrent()
+    expect(stored()).toEqual([['a', 2]])
+  })
+
+  it('mark or leave out secrets', async () => {
+    await copy('password: hunter2-Kq9!')
+    expect(database.getAllItems()[0]?.metadata.sensitive).toBe(true)
+    monitor.setPersistSensitiveContent(false)
+    await copy('password: other-Kq9!x')
+    expect(stored()).toHaveLength(1)
+  })
+
+  it('cap the size of all but pictures', async () => {
+    monitor.setMaxItemBytes(4)
+    await copy('ééé')
+    await monitor.keepCurrent()
+    expect(stored()).toEqual([])
+    monitor.setMaxItemBytes(0)
+    await monitor.keepCurrent()
+    expect(stored()).toEqual(['ééé'])
+  })
+
+  it('take back a copy from an ignored application, but no older clip that it merged into', async () => {
+    const rejected: string[] = []
+    monitor.setOnRejectedCapture(({ id }) => rejected.push(id))
+    await copy('shared')
+    await copy('between')
+    await settled()
+    source = { ...EDITOR, appName: null, processName: 'KEEPASSXC', sourceUrl: 'https://a.example/' }
+    await copy('secret')
+    await copy('shared')
+    await settled()
+    expect(stored()).toEqual([['shared', 2], 'between'])
+    expect(rejected).toEqual([captured.find(({ content }) => content === 'secret')?.id])
+    expect(database.listRecentlyDeletedLocal().map(({ id }) => id)).toEqual(rejected)
+  })
+})
+
+describe('what is no new copy', () => {
+  it('is what the program wrote itself', async () => {
+    await copy('a')
+    await writeToClipboard(clipboard, { type: 'text', content: 'pasted', metadata: { html: '<b>pasted</b>' } })
+    await monitor.captureNow()
+    desktop.clipboard.copy({ text: 'suppressed' })
+    await monitor.suppressNext()
+    await monitor.captureNow()
+    expect(stored()).toEqual(['a'])
+  })
+
+  it('is a clip that the user deleted and that still lies on the clipboard at the next start', async () => {
+    await copy('deleted')
+    database.softDeleteItem(captured[0]!.id)
+    monitor.stop()
+    newMonitor().start()
+    await monitor.captureNow()
+    expect(stored()).toEqual([])
+    await copy('other')
+    await copy('deleted')
+    expect(stored()).toEqual(['deleted', 'other'])
+  })
+
+  it('is a picture that came from another device', async () => {
+    const noise = await sharp({
+      create: {
+        width: 64,
+        height: 64,
+        channels: 3,
+        noise: { type: 'gaussian', mean: 128, sigma: 60 },
+        background: '#000',
+      },
+    })
+      .png()
+      .toBuffer()
+    desktop.clipboard.copy({ image: noise })
+    const clip = await clipboard.read()
+    markSyncedDupKey(clip!.metadata.dupKey, { at: Date.now() - 90_000 })
+    await monitor.captureNow()
+    expect(stored()).toEqual([])
+    await monitor.keepCurrent()
+    const [image] = database.getAllItems()
+    expect(image).toMatchObject({ type: 'image', hash: clip!.metadata.dupKey, metadata: { width: 64 } })
+    expect(existsSync(image!.metadata.imagePath!)).toBe(true)
+  })
+})
+
+describe('trouble', () => {
+  beforeEach(() => void vi.spyOn(console, 'error').mockReturnValue())
+
+  it('loses no copy when the library or the clipboard fails for a moment', async () => {
+    const failing = vi.spyOn(database, 'upsertItem').mockImplementationOnce(() => {
+      throw new Error('disk full')
+    })
+    monitor.start()
+    desktop.clipboard.copy({ text: 'a' })
+    await vi.waitFor(() => expect(stored()).toEqual(['a']))
+    expect(failing).toHaveBeenCalledTimes(2)
+
+    desktop.calls.refuse('clipboard.load')
+    desktop.clipboard.copy({ text: 'b' })
+    await new Promise((resolve) => setTimeout(resolve, 30))
+    desktop.calls.allow('clipboard.load')
+    await vi.waitFor(() => expect(stored()).toEqual(['b', 'a']))
+  })
+
+  it('ends after three attempts for one state', async () => {
+    const failing = vi.spyOn(database, 'upsertItem').mockImplementation(() => {
+      throw new Error('disk full')
+    })
+    monitor.start()
+    desktop.clipboard.copy({ text: 'a' })
+    await new Promise((resolve) => setTimeout(resolve, 600))
+    expect(failing).toHaveBeenCalledTimes(3)
+  })
+
+  it('reads what changed while it was read again', async () => {
+    const release = desktop.calls.hold('clipboard.load')
+    desktop.clipboard.copy({ text: 'a' })
+    const polled = monitor.captureNow()
+    await settled()
+    desktop.clipboard.copy({ text: 'b' })
+    release()
+    await polled
+    monitor.start()
+    await vi.waitFor(() => expect(stored()).toEqual(['b']))
+  })
+
+  it('never reaches a closed library', async () => {
+    const release = desktop.calls.hold('clipboard.load')
+    desktop.clipboard.copy({ text: 'a' })
+    const polled = monitor.captureNow()
+    await settled()
+    monitor.stop()
+    release()
+    await polled
+    expect(stored()).toEqual([])
+  })
+})
+
+it('stores a recording that never was on the clipboard', async () => {
+  const path = join(folder, 'a.webm')
+  await monitor.captureFileFromDisk(path)
+  writeFileSync(path, 'x')
+  await monitor.captureFileFromDisk(path)
+  expect(captured).toHaveLength(1)
+  expect(captured[0]).toMatchObject({
+    type: 'file',
+    sourceApp: 'Screen Recordings',
+    metadata: { captureKind: 'screen-recording', paths: [path] },
+  })
+})

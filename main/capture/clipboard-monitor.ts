@@ -1,0 +1,345 @@
+import { join } from 'node:path'
+import { isCapturePaused } from '../../packages/shared/capture-policy.ts'
+import type { CaptureMode } from '../../packages/shared/capture-policy.ts'
+import type { CapturedClip, ClipboardItem } from '../../packages/shared/clip.ts'
+import type { RetentionPolicy } from '../../packages/shared/search-filters.ts'
+import type { ClipboardSnapshot } from '../../platform/clipboard.ts'
+import { appFolders } from '../../platform/folders.ts'
+import type { ClipboardDatabase } from '../library/clipboard-database.ts'
+import { normalizeImageMetadata } from '../library/prepared-picture.ts'
+import { AssetStore } from './asset-store.ts'
+import type { CaptureCallbacks } from './capture-context.ts'
+import { debugCapture } from './capture-debug.ts'
+import {
+  enrichCapture,
+  systemLookups,
+  type CloudHelp,
+  type EnrichmentContext,
+  type EnrichmentSettings,
+  type Lookups,
+} from './capture-enrichment.ts'
+import { clipIdentityHash, computePollSignature, type PollSignature } from './clipboard-signature.ts'
+import { describeCopy, isSensitiveCopy } from './describe-copy.ts'
+import { captureFileFromDisk } from './file-from-disk.ts'
+import { reconcileStuckFileTransfers } from './file-transfers.ts'
+import type { ForegroundSource } from './foreground-source.ts'
+import { DEFAULT_IGNORE_SETTINGS, shouldIgnoreCopy, type IgnoreSettings } from './ignore-rules.ts'
+import { countsAsOwnWrite, DEFAULT_COPY_RULES, judgeCopy } from './judge-copy.ts'
+import { hydratePendingImages } from './pending-images.ts'
+import type { SharedClipboard } from './shared-clipboard.ts'
+import { storeClip } from './store-clip.ts'
+import { isRecentlySyncedDupKey } from './synced-pictures.ts'
+
+const POLL_MS = 100
+/** Programs put a copy on the clipboard in two or three steps: the last one counts. */
+const SETTLE_MS = 10
+/** After a burst of copies, retention runs once. */
+const RETENTION_DELAY_MS = 2000
+/** A busy program or a full disk may do better in a moment; beyond that, reading the same state again is no use. */
+const MAX_ATTEMPTS = 3
+
+export interface CaptureServices {
+  database: ClipboardDatabase
+  clipboard: SharedClipboard
+  assetStore?: AssetStore
+  lookups?: Lookups
+  cloud?: CloudHelp
+}
+
+/** Notices what the user copies, judges it by the user's rules and stores it. */
+export class ClipboardMonitor {
+  readonly #clipboard: SharedClipboard
+  readonly #context: EnrichmentContext
+  readonly #callbacks: Partial<CaptureCallbacks> = {}
+  readonly #rules = { ...DEFAULT_COPY_RULES }
+  readonly #settings: EnrichmentSettings = {
+    ignore: DEFAULT_IGNORE_SETTINGS,
+    aiEnabled: false,
+    aiImageCaptions: false,
+    detectSensitiveContent: true,
+    linkPreviews: false,
+  }
+  #retention: RetentionPolicy = { maxDays: 0, maxCount: 0 }
+
+  #interval: NodeJS.Timeout | undefined
+  #soon: NodeJS.Timeout | undefined
+  #retentionTimer: NodeJS.Timeout | undefined
+  #stopListening = () => {}
+  /** Replaced when the monitor stops: work that began before must not go on. */
+  #life = {}
+  #isOver = false
+
+  #forceKeepNext = false
+  #needsPrimeOnResume = false
+  #guardTrashedOnFirstRead = false
+  #attempts = { state: '', count: 0 }
+  #lastFailure = ''
+
+  constructor({ database, clipboard, assetStore, lookups = systemLookups, cloud }: CaptureServices) {
+    this.#clipboard = clipboard
+    this.#context = {
+      database,
+      assetStore: assetStore ?? new AssetStore({ rootDir: join(appFolders().data, 'vellumate-assets') }),
+      lookups,
+      cloud,
+      settings: this.#settings,
+      isOver: () => this.#isOver,
+      tell: (name, ...args) => {
+        try {
+          ;(this.#callbacks[name] as ((...args: unknown[]) => void) | undefined)?.(...args)
+        } catch (error) {
+          console.error(`[clipboard] ${name} failed:`, error)
+        }
+      },
+    }
+  }
+
+  setOnCapture = (callback: CaptureCallbacks['onCapture']) => void (this.#callbacks.onCapture = callback)
+  setOnItemUpdate = (callback: CaptureCallbacks['onItemUpdate']) => void (this.#callbacks.onItemUpdate = callback)
+  setOnCaptureStart = (callback: CaptureCallbacks['onCaptureStart']) => void (this.#callbacks.onCaptureStart = callback)
+  setOnCaptureSettled = (callback: CaptureCallbacks['onCaptureSettled']) =>
+    void (this.#callbacks.onCaptureSettled = callback)
+  setOnClipProgress = (callback: CaptureCallbacks['onClipProgress']) => void (this.#callbacks.onClipProgress = callback)
+  setOnRetained = (callback: CaptureCallbacks['onRetained']) => void (this.#callbacks.onRetained = callback)
+  setOnRejectedCapture = (callback: CaptureCallbacks['onRejectedCapture']) =>
+    void (this.#callbacks.onRejectedCapture = callback)
+
+  setRetention = (retention: RetentionPolicy) => void (this.#retention = retention)
+  /** 0 or less for no cap. */
+  setMaxItemBytes = (bytes: number) => void (this.#rules.maxItemBytes = bytes > 0 ? bytes : Infinity)
+  setPersistSensitiveContent = (on: boolean) => void (this.#rules.persistSensitiveContent = on)
+  setDetectSensitiveContent = (on: boolean) => void (this.#settings.detectSensitiveContent = on)
+  setAiEnabled = (on: boolean) => void (this.#settings.aiEnabled = on)
+  setAiImageCaptions = (on: boolean) => void (this.#settings.aiImageCaptions = on)
+  setLinkPreviews = (on: boolean) => void (this.#settings.linkPreviews = on)
+  setIgnoredApps = (apps: readonly string[]) => this.setIgnoreSettings({ apps })
+  setIgnoreSettings(settings: Partial<IgnoreSettings>): void {
+    this.#settings.ignore = { ...this.#settings.ignore, ...settings }
+  }
+
+  setCapturePolicy({ mode, pausedUntil }: { mode?: CaptureMode; pausedUntil?: number }): void {
+    if (mode !== undefined) this.#rules.captureMode = mode
+    if (pausedUntil === undefined) return
+    this.#rules.capturePausedUntil = pausedUntil
+    if (isCapturePaused(pausedUntil)) this.#needsPrimeOnResume = true
+  }
+
+  start(): void {
+    if (this.#interval) return
+    this.#isOver = false
+    const { seen, port } = this.#clipboard
+    seen.lastHash = ''
+    seen.lastHashSeenAt = 0
+    seen.lastHashFromOwnWrite = false
+    this.#guardTrashedOnFirstRead = true
+    this.#interval = setInterval(() => this.#tick(), POLL_MS)
+    this.#stopListening = port.on('changed', () => {
+      clearTimeout(this.#soon)
+      this.#soon = setTimeout(() => void this.#clipboard.alone(() => this.#poll()), SETTLE_MS)
+    })
+    debugCapture('monitor.start() — interval armed')
+    if (process.env.VELLUMATE_DEBUG_CAPTURE) setTimeout(() => debugCapture('setTimeout(1s) fired'), 1000).unref()
+  }
+
+  /** Nothing touches the library afterwards, so that it can be closed. */
+  stop(): void {
+    this.#isOver = true
+    this.#life = {}
+    clearInterval(this.#interval)
+    clearTimeout(this.#soon)
+    clearTimeout(this.#retentionTimer)
+    this.#interval = undefined
+    this.#stopListening()
+  }
+
+  /** Reads the clipboard at once, even when it looks unchanged. */
+  captureNow(): Promise<void> {
+    return this.#clipboard.alone(async () => {
+      this.#clipboard.seen.forgetSignature()
+      await this.#poll()
+    })
+  }
+
+  /** Stores what is on the clipboard because the user wants it, whatever the rules say. */
+  keepCurrent(): Promise<void> {
+    return this.#clipboard.alone(async () => {
+      this.#forceKeepNext = true
+      this.#needsPrimeOnResume = false
+      await this.captureNow()
+    })
+  }
+
+  /** Keeps what is on the clipboard out of the library: the program put it there itself. */
+  async suppressNext(): Promise<void> {
+    await this.#clipboard.takeNote()
+  }
+
+  runRetention(): { id: string; hash: string }[] {
+    const erased = this.#context.database.enforceRetention(this.#retention)
+    if (erased.length > 0) this.#context.tell('onRetained', erased)
+    return erased
+  }
+
+  scheduleRetention(): void {
+    clearTimeout(this.#retentionTimer)
+    this.#retentionTimer = setTimeout(() => this.runRetention(), RETENTION_DELAY_MS)
+  }
+
+  shouldIgnore(source: ForegroundSource, captured: CapturedClip, formats: readonly string[]): boolean {
+    return shouldIgnoreCopy(this.#settings.ignore, source, captured, formats)
+  }
+
+  reconcileStuckFileTransfers(staleAfterMs?: number): Promise<number> {
+    return reconcileStuckFileTransfers(this.#context, staleAfterMs)
+  }
+
+  /** Stores a file that never was on the clipboard. */
+  async captureFileFromDisk(filePath: string, sourceApp?: string): Promise<void> {
+    const item = await captureFileFromDisk(this.#context, this.#clipboard.tools.platform, filePath, sourceApp)
+    if (item) this.#announce(item)
+  }
+
+  hydratePendingImages(itemId: string, srcs: readonly string[], asFile: boolean): void {
+    void hydratePendingImages(this.#context, itemId, srcs, asFile)
+  }
+
+  #announce(item: ClipboardItem): void {
+    this.scheduleRetention()
+    this.#context.tell('onCapture', item)
+  }
+
+  #tick(): void {
+    if (!this.#clipboard.busy) void this.#clipboard.alone(() => this.#poll())
+  }
+
+  /** Looks at the clipboard once. Never rejects. */
+  async #poll(): Promise<void> {
+    const isKeep = this.#forceKeepNext
+    this.#forceKeepNext = false
+    try {
+      await this.#look(isKeep)
+      this.#lastFailure = ''
+    } catch (error) {
+      const failure = String(error)
+      // Ten lines a second would say no more than the first.
+      if (failure !== this.#lastFailure) console.error('[clipboard] poll failed:', error)
+      this.#lastFailure = failure
+    }
+  }
+
+  async #look(isKeep: boolean): Promise<void> {
+    const { seen, port, tools } = this.#clipboard
+    const now = Date.now()
+    if (!isKeep && isCapturePaused(this.#rules.capturePausedUntil, now)) {
+      this.#needsPrimeOnResume = true
+      return
+    }
+    if (!isKeep && this.#needsPrimeOnResume) {
+      // What was copied during the pause stays out of the library.
+      this.#guardTrashedOnFirstRead = false
+      this.#needsPrimeOnResume = !(await this.#clipboard.takeNote())
+      return
+    }
+    if (port.serial !== null && port.serial === seen.lastSerial) return
+
+    const life = this.#life
+    const snapshot = await port.snapshot()
+    if (life !== this.#life) return
+    const signature = computePollSignature(snapshot, tools.platform, seen.imageFingerprintCache, now)
+    if (signature && signature.sig === seen.lastPollSig) seen.lastSerial = snapshot.serial
+    else await this.#handleChange(snapshot, signature, isKeep, now)
+  }
+
+  /** Reads a state of the clipboard that was not seen before. When that fails, the next polls try it again. */
+  async #handleChange(
+    snapshot: ClipboardSnapshot,
+    signature: PollSignature | null,
+    isKeep: boolean,
+    now: number,
+  ): Promise<void> {
+    const { seen } = this.#clipboard
+    const { tell } = this.#context
+    const state = signature?.sig ?? `unreadable ${snapshot.serial}`
+    const count = state === this.#attempts.state ? this.#attempts.count + 1 : 1
+    this.#attempts = { state, count }
+
+    const isSilent = !signature && seen.lastPollSig === null
+    const before = seen.recall()
+    const guardTrashed = this.#guardTrashedOnFirstRead
+    const startOver = () => {
+      Object.assign(seen, before)
+      this.#guardTrashedOnFirstRead = guardTrashed
+      this.#forceKeepNext ||= isKeep
+    }
+
+    seen.lastPollSig = signature?.sig ?? null
+    if (!isSilent) tell('onCaptureStart')
+    try {
+      const outcome = await this.#capture(snapshot, signature?.rest ?? '', isKeep, now)
+      if (outcome === 'changed') startOver()
+      else if (signature || count >= MAX_ATTEMPTS) seen.lastSerial = snapshot.serial
+    } catch (error) {
+      if (count < MAX_ATTEMPTS) startOver()
+      else seen.lastSerial = snapshot.serial
+      throw error
+    } finally {
+      if (!isSilent) tell('onCaptureSettled')
+    }
+  }
+
+  async #capture(
+    snapshot: ClipboardSnapshot,
+    rest: string,
+    isKeep: boolean,
+    now: number,
+  ): Promise<'changed' | 'handled'> {
+    const life = this.#life
+    const { seen, tools } = this.#clipboard
+    const { database } = this.#context
+    const { formats } = snapshot
+    const read = await this.#clipboard.readSnapshot(snapshot)
+    if (read === undefined) return 'changed'
+    debugCapture(
+      `poll formats=${JSON.stringify(formats)} captured=${read?.type ?? null} textLen=${snapshot.text().length}`,
+    )
+    if (!read) return 'handled'
+    const clip = { ...read, metadata: await normalizeImageMetadata(read.type, read.content, read.metadata) }
+    if (life !== this.#life) return 'handled'
+
+    // Nothing is awaited from here to the end, so that no other copy and no change of settings comes between.
+    const hash = clipIdentityHash(clip)
+    const isFirstRead = this.#guardTrashedOnFirstRead
+    this.#guardTrashedOnFirstRead = false
+    const sensitive = this.#settings.detectSensitiveContent && isSensitiveCopy(clip, formats)
+    const copy = {
+      clip,
+      hash,
+      rest,
+      now,
+      isKeep,
+      sensitive,
+      isSynced: clip.type === 'image' && isRecentlySyncedDupKey(hash, now),
+      isDeleted: isFirstRead && database.hasOnlyDeletedItemWithHash(hash),
+    }
+    const verdict = judgeCopy(copy, seen, this.#rules)
+    const ownWrite = countsAsOwnWrite(verdict, seen)
+    if (verdict === 'store') {
+      const metadata = describeCopy(clip, formats, sensitive, tools.platform)
+      const item = storeClip(database, { ...clip, metadata })
+      this.#announce(item)
+      this.#finish(item, clip, formats, sensitive)
+    }
+    seen.rememberLastHash(hash, ownWrite)
+    seen.lastPollRest = rest
+    return 'handled'
+  }
+
+  /** Starts what a stored copy still needs; it arrives later, as updates of the clip. */
+  #finish(item: ClipboardItem, clip: CapturedClip, formats: readonly string[], sensitive: boolean): void {
+    const { pendingImageSrcs } = clip.metadata
+    if (pendingImageSrcs?.length) this.hydratePendingImages(item.id, pendingImageSrcs, clip.type === 'file')
+    // A picture's content is large, and none of this looks at it.
+    const captured = clip.type === 'image' ? { ...clip, content: '' } : clip
+    void enrichCapture(this.#context, { item, clip: captured, formats, sensitive })
+  }
+}

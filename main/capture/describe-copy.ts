@@ -1,0 +1,58 @@
+import type { CapturedClip, ItemMetadata } from '../../packages/shared/clip.ts'
+import { detectColor } from '../../packages/shared/colors.ts'
+import { detectEntities, entityKindList } from '../../packages/shared/entities.ts'
+import type { PlatformId } from '../../packages/shared/platform-id.ts'
+import { detectProvenance } from '../../packages/shared/provenance.ts'
+import { looksSensitive } from '../../packages/shared/sensitive-content.ts'
+import { getDeviceId, getDeviceName } from '../core/device-identity.ts'
+import { startingTransfers } from './file-transfers.ts'
+import { getPlainText } from './html-text.ts'
+import { summarizeClipboardFormats } from './read-clipboard.ts'
+
+const isText = ({ type }: CapturedClip): boolean => type !== 'image' && type !== 'file'
+
+export function isSensitiveCopy(clip: CapturedClip, formats: readonly string[]): boolean {
+  const html = clip.type === 'html' ? clip.content : clip.metadata.html
+  return isText(clip) && looksSensitive(getPlainText(clip), { html, formats })
+}
+
+/** What a clip's text tells by itself. */
+function analyseText(clip: CapturedClip): ItemMetadata {
+  if (!isText(clip)) return {}
+  const text = getPlainText(clip)
+  const entities = detectEntities(text)
+  const color = clip.type === 'text' || clip.type === 'code' ? detectColor(text) : null
+  const provenance = detectProvenance(text)
+  const entityKinds = entityKindList(entities, color)
+  return {
+    ...(entities && { entities }),
+    ...(color && { color }),
+    ...(entityKinds.length > 0 && { entityKinds }),
+    ...(provenance && { provenance }),
+  }
+}
+
+/** On which device a clip was made. */
+export const thisDevice = (platform: NodeJS.Platform): ItemMetadata => ({
+  deviceId: getDeviceId(),
+  deviceName: getDeviceName(),
+  devicePlatform: platform as PlatformId,
+})
+
+/** All that is known of a copy when it is stored. */
+export function describeCopy(
+  clip: CapturedClip,
+  formats: readonly string[],
+  sensitive: boolean,
+  platform: NodeJS.Platform,
+): ItemMetadata {
+  const labels = summarizeClipboardFormats(formats)
+  return {
+    ...clip.metadata,
+    ...analyseText(clip),
+    ...(labels.length > 1 && { clipboardFormats: labels }),
+    ...thisDevice(platform),
+    ...(sensitive && { sensitive }),
+    ...(clip.type === 'file' && { fileTransfers: startingTransfers(clip.metadata.paths ?? []) }),
+  }
+}

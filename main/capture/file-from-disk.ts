@@ -1,0 +1,20 @@
+import { stat } from 'node:fs/promises'
+import type { ClipboardItem } from '../../packages/shared/clip.ts'
+import type { CaptureContext } from './capture-context.ts'
+import { thisDevice } from './describe-copy.ts'
+import { buildFileClipFromPaths } from './file-clips.ts'
+import { storeClip } from './store-clip.ts'
+
+/** Stores a finished screen recording that could not go through the clipboard. Null when the file is not there. */
+export async function captureFileFromDisk(
+  { database, isOver }: CaptureContext,
+  platform: NodeJS.Platform,
+  filePath: string,
+  sourceApp = 'Screen Recordings',
+): Promise<ClipboardItem | null> {
+  if (!(await stat(filePath).catch(() => null))) return null
+  const clip = await buildFileClipFromPaths([filePath], { autoCaptured: true, captureKind: 'screen-recording' })
+  if (isOver()) return null
+  const metadata = { ...clip.metadata, ...thisDevice(platform) }
+  return storeClip(database, { ...clip, metadata }, sourceApp)
+}

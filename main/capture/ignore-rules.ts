@@ -1,0 +1,47 @@
+import type { CapturedClip } from '../../packages/shared/clip.ts'
+import { PASSWORD_MANAGER_APPS } from '../../packages/shared/sensitive-content.ts'
+import { shouldIgnoreWebsiteCapture, type CaptureRules } from '../../packages/shared/website-rules.ts'
+import type { ForegroundSource } from './foreground-source.ts'
+
+/** Copies that the user wants to keep out of the library. */
+export interface IgnoreSettings extends CaptureRules {
+  /** Parts of application names, in any case. */
+  apps: readonly string[]
+  /** Extensions, with or without a dot. */
+  fileTypes: readonly string[]
+  /** Parts of clipboard format names. */
+  formats: readonly string[]
+  passwordManagers: boolean
+}
+
+export const DEFAULT_IGNORE_SETTINGS: IgnoreSettings = {
+  apps: [],
+  fileTypes: [],
+  formats: [],
+  passwordManagers: true,
+  websiteCaptureMode: 'blocklist',
+  blockedWebsites: [],
+  allowedWebsites: [],
+}
+
+/** A blank entry would be a part of every name. */
+const entries = (list: readonly string[]): string[] => list.flatMap((entry) => entry.trim().toLowerCase() || [])
+
+export function shouldIgnoreCopy(
+  rules: IgnoreSettings,
+  source: Pick<ForegroundSource, 'appName' | 'processName' | 'sourceUrl'>,
+  clip: Pick<CapturedClip, 'type' | 'metadata'>,
+  formats: readonly string[],
+): boolean {
+  const apps = entries([...rules.apps, ...(rules.passwordManagers ? PASSWORD_MANAGER_APPS : [])])
+  const names = entries([source.appName ?? '', source.processName ?? ''])
+  if (names.some((name) => apps.some((app) => name.includes(app)))) return true
+
+  const endings = entries(rules.fileTypes).map((type) => `.${type.replace(/^\./, '')}`)
+  const paths = clip.type === 'file' ? entries(clip.metadata.paths ?? []) : []
+  if (paths.some((path) => endings.some((ending) => path.endsWith(ending)))) return true
+
+  const formatNames = entries(rules.formats)
+  if (entries(formats).some((format) => formatNames.some((name) => format.includes(name)))) return true
+  return Boolean(source.sourceUrl && shouldIgnoreWebsiteCapture(source.sourceUrl, rules))
+}

@@ -1,0 +1,69 @@
+import { decideCaptureAction, type CaptureMode } from '../../packages/shared/capture-policy.ts'
+import type { CapturedClip } from '../../packages/shared/clip.ts'
+import { shouldSkipNearDuplicateCapture } from '../../packages/shared/image-identity.ts'
+import type { SeenClipboard } from './clipboard-signature.ts'
+
+const MIB = 1024 * 1024
+
+/** The user's settings on what enters the library. */
+export interface CopyRules {
+  /** Infinity for no cap. */
+  maxItemBytes: number
+  captureMode: CaptureMode
+  /** 0 for no pause, -1 until resumed, else an end time. */
+  capturePausedUntil: number
+  persistSensitiveContent: boolean
+}
+
+export const DEFAULT_COPY_RULES: CopyRules = {
+  maxItemBytes: 100 * MIB,
+  captureMode: 'automatic',
+  capturePausedUntil: 0,
+  persistSensitiveContent: true,
+}
+
+/** Pictures are held in memory as text until they lie on disk: their cap is no matter of taste. */
+const IMAGE_MAX_ITEM_BYTES = 100 * MIB
+
+export interface Copy {
+  clip: Pick<CapturedClip, 'type' | 'content'>
+  /** Its identity. */
+  hash: string
+  /** The poll signature without the picture. */
+  rest: string
+  /** When it was noticed, epoch ms. */
+  now: number
+  sensitive: boolean
+  /** The user asked to keep what is on the clipboard. */
+  isKeep: boolean
+  /** A picture that came from another device moments ago. */
+  isSynced: boolean
+  /** The program has just started, and the user had moved this very content to Recently Deleted. */
+  isDeleted: boolean
+}
+
+export type CopyVerdict = 'store' | 'too-large' | 'seen-before' | 'not-a-copy' | 'unwanted'
+
+export function judgeCopy(copy: Copy, seen: SeenClipboard, rules: CopyRules): CopyVerdict {
+  const { clip, hash, rest, now, isKeep, sensitive } = copy
+  const isPicture = clip.type === 'image' && clip.content.startsWith('data:image/')
+  if (Buffer.byteLength(clip.content) > (isPicture ? IMAGE_MAX_ITEM_BYTES : rules.maxItemBytes)) return 'too-large'
+  if (!isKeep) {
+    const timing = { now, lastSeenAt: seen.lastHashSeenAt, exactAlwaysSkips: seen.lastHashFromOwnWrite }
+    if (shouldSkipNearDuplicateCapture(hash, seen.lastHash, rest, seen.lastPollRest, timing)) return 'seen-before'
+    if (copy.isSynced || copy.isDeleted) return 'not-a-copy'
+  }
+  const action = decideCaptureAction({
+    mode: rules.captureMode,
+    pausedUntil: rules.capturePausedUntil,
+    now,
+    sensitive,
+    persistSensitive: rules.persistSensitiveContent,
+    isKeep,
+  })
+  return action === 'persist' ? 'store' : 'unwanted'
+}
+
+/** Whether the next repeat of this copy is to be treated like one of the program's own writes. */
+export const countsAsOwnWrite = (verdict: CopyVerdict, seen: SeenClipboard): boolean =>
+  verdict === 'seen-before' ? seen.lastHashFromOwnWrite : verdict === 'not-a-copy'
