@@ -23,6 +23,7 @@ import * as bin from './recently-deleted.ts'
 import * as retention from './retention.ts'
 import * as preparation from './row-preparation.ts'
 import { migrate } from './schema.ts'
+import { countSmart } from './smart-collections.ts'
 import { Store } from './store.ts'
 import { deflateInflatedUpdatedAt } from './timeline-repair.ts'
 import * as upserts from './upsert.ts'
@@ -148,6 +149,7 @@ export class ClipboardDatabase {
   readonly getManualCollections = this.on(collections.getManualCollections)
   readonly upsertCollectionFromCloud = this.on(collections.upsertCollectionFromCloud)
   readonly deleteCollectionFromCloud = this.on(collections.deleteCollection)
+  readonly countSmart = this.on(countSmart)
   readonly addToCollection = this.on(memberships.addToCollection)
   readonly removeFromCollection = this.on(memberships.removeFromCollection)
   readonly getCollectionIds = this.on(records.getCollectionIds)

@@ -1,6 +1,7 @@
-import { chmodSync, existsSync } from 'node:fs'
+import { chmodSync, copyFileSync, existsSync, renameSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { isEncrypted } from './at-rest-cipher.ts'
+import { probeDecryptHealth } from './decrypt-health.ts'
 import { dropFullTextTriggers, rebuildFullTextIndex } from './full-text-index.ts'
 import type { Store } from './store.ts'
 
@@ -47,14 +48,27 @@ function sealPlainRows(store: Store): number {
   }
 }
 
-/** A copy to fall back on. It holds the clips in the clear, so nobody but the user may read it. */
+/** A copy to fall back on should sealing go wrong. It holds the clips in the clear, so only the user may read it. */
 function copyBeforeEncryption(store: Store): void {
-  const path = join(store.folder, 'vellumate.db.pre-encrypt')
+  const path = plainCopy(store)
   if (existsSync(path)) return
-  store.db
-    .backup(path)
-    .then(() => chmodSync(path, 0o600))
-    .catch((error: Error) => console.warn(`[encryption] no copy of the library before encryption: ${error.message}`))
+  try {
+    store.db.pragma('wal_checkpoint(TRUNCATE)')
+    copyFileSync(store.db.name, `${path}.part`)
+    chmodSync(`${path}.part`, 0o600)
+    renameSync(`${path}.part`, path)
+  } catch (error) {
+    console.warn(`[encryption] no copy of the library before encryption: ${(error as Error).message}`)
+  }
+}
+
+const plainCopy = (store: Store) => join(store.folder, 'vellumate.db.pre-encrypt')
+const PLAIN_COPY_MS = 7 * 24 * 60 * 60 * 1000
+
+/** After a week in which the sealed clips opened, the copy in the clear is only a risk. */
+export function removeOldPlainCopy(store: Store, now = Date.now()): void {
+  const copy = statSync(plainCopy(store), { throwIfNoEntry: false })
+  if (copy && now - copy.mtimeMs > PLAIN_COPY_MS && probeDecryptHealth(store).failed === 0) rmSync(plainCopy(store))
 }
 
 /** Copies were once counted twice. */

@@ -4,8 +4,7 @@ import { detectEntities, entityKindList } from '../../packages/shared/entities.t
 import { updateClip, type ClipColumns } from './clip-table.ts'
 import { storeMetadata } from './clip-updates.ts'
 import { computeEntityKinds, deviceColumns, searchColumns } from './derived-columns.ts'
-import { mergeAwayOldTexts } from './full-text-index.ts'
-import { openTexts, sealTexts } from './sensitive-texts.ts'
+import { MASK, openTexts, sealTexts } from './sensitive-texts.ts'
 import { eachClip, startPass } from './slices.ts'
 import type { Store } from './store.ts'
 
@@ -75,15 +74,10 @@ export function scheduleSensitiveTextSealing(store: Store, now = Date.now()): vo
 }
 
 function* sealSensitiveTexts(store: Store, now: number) {
-  let sealed = 0
-  for (const row of eachClip(store, '1')) {
+  for (const row of eachClip(store, `title <> '${MASK}'`)) {
     const clip = openTexts(store, row)
-    if (clip?.metadata.sensitive === true) {
-      storeMetadata(store, row, clip, clip.metadata)
-      sealed++
-    }
+    if (clip?.metadata.sensitive === true) storeMetadata(store, row, clip, clip.metadata)
     yield
   }
-  if (sealed > 0) yield* mergeAwayOldTexts(store)
   store.run('INSERT OR REPLACE INTO library_repairs (name, done_at) VALUES (?, ?)', SEALED, now)
 }

@@ -1,7 +1,7 @@
 import type { Store } from './store.ts'
 import { openFullTextIndex } from './full-text-index.ts'
 import { backfillMediaFlags } from './media-flags.ts'
-import { encryptExistingRows, halveInflatedCopyCounts } from './one-time-migrations.ts'
+import { encryptExistingRows, halveInflatedCopyCounts, removeOldPlainCopy } from './one-time-migrations.ts'
 import { MASK } from './sensitive-texts.ts'
 
 const FIRST_TABLES = `
@@ -148,6 +148,7 @@ export function migrate(store: Store): void {
   })
   encryptExistingRows(store)
   halveInflatedCopyCounts(store)
+  removeOldPlainCopy(store)
 }
 
 export function migrateQueryIndexes(store: Store): void {

@@ -1,3 +1,4 @@
+import { chmodSync } from 'node:fs'
 import Database from 'better-sqlite3'
 import type { ClipboardListItem } from '../../packages/shared/clip.ts'
 import type { CollectionMembership } from '../../packages/shared/search-filters.ts'
@@ -22,12 +23,15 @@ export class Store {
   readonly waitingMemberships = new Map<string, CollectionMembership>()
   /** Title and preview of the sensitive clips, by id; null until a search wants them again. */
   maskedTexts: Map<string, string> | null = null
+  /** Words that became secret wait to be merged out of the full-text index. */
+  isMergeDue = false
 
   private readonly statements = new Map<string, Database.Statement>()
   private readonly afterCommit: (() => void)[] = []
 
   constructor(path: string, folder: string, cipher: AtRestCipher) {
     this.db = new Database(path)
+    chmodSync(path, 0o600) // Titles lie in it in the clear; the engine gives its side files the same rights.
     this.folder = folder
     this.cipher = cipher
     this.db.pragma('journal_mode = WAL')

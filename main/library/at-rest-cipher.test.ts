@@ -1,0 +1,51 @@
+import { mkdtempSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { beforeEach, expect, test } from 'vitest'
+import { createAtRestCipher, isEncrypted } from './at-rest-cipher.ts'
+
+let folder: string
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'vellumate-key-'))
+})
+
+const sealer = {
+  available: true,
+  seal: (text: string) => Buffer.from(text).map((byte) => byte ^ 0xa5),
+  unseal: (bytes: Uint8Array) => Buffer.from(bytes.map((byte) => byte ^ 0xa5)).toString(),
+}
+
+test('a text opens with the key that sealed it, in a later run too', () => {
+  const cipher = createAtRestCipher(folder)
+  const sealed = ['grüße 🔑', 'grüße 🔑'].map(cipher.encrypt)
+  expect(sealed[0]).not.toBe(sealed[1])
+  expect(sealed.every(isEncrypted)).toBe(true)
+  expect(sealed.map(createAtRestCipher(folder).decrypt)).toEqual(['grüße 🔑', 'grüße 🔑'])
+  expect(statSync(join(folder, 'vellumate.key')).mode & 0o777).toBe(0o600)
+})
+
+test('what does not open comes back as it is', () => {
+  const theirs = createAtRestCipher(mkdtempSync(join(tmpdir(), 'vellumate-key-'))).encrypt('secret')
+  const { decrypt, encrypt } = createAtRestCipher(folder)
+  for (const text of ['', 'plain', 'enc:v1:', 'enc:v1:%%%', theirs]) expect(decrypt(text)).toBe(text)
+  expect(encrypt('')).toBe('')
+})
+
+test('the key file is sealed where the system can, and never replaced', () => {
+  const sealed = createAtRestCipher(folder, sealer).encrypt('text')
+  const keyFile = readFileSync(join(folder, 'vellumate.key'))
+  expect(createAtRestCipher(folder, sealer).decrypt(sealed)).toBe('text')
+
+  const locked = createAtRestCipher(folder)
+  expect(() => locked.decrypt(sealed)).toThrow('Vellumate encryption key is sealed but safe storage is unavailable')
+  const stranger = { ...sealer, unseal: () => 'no key' }
+  expect(() => createAtRestCipher(folder, stranger).encrypt('x')).toThrow(
+    'Vellumate could not unlock its existing encryption key',
+  )
+  expect(readFileSync(join(folder, 'vellumate.key'))).toEqual(keyFile)
+})
+
+test('a plain key file is used whatever the system offers', () => {
+  writeFileSync(join(folder, 'vellumate.key'), `${Buffer.alloc(32, 7).toString('base64')}\n`)
+  expect(createAtRestCipher(folder, sealer).loadOrCreateKey()).toEqual(Buffer.alloc(32, 7))
+})
