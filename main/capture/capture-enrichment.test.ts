@@ -1,0 +1,249 @@
+import { createServer, type Server } from 'node:http'
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import sharp from 'sharp'
+import { afterEach, beforeEach, describe, expect, it } from 'vitest'
+import type { CapturedClip, ClipboardItem, ItemMetadata } from '../../packages/shared/clip.ts'
+import { ClipboardDatabase } from '../library/clipboard-database.ts'
+import { AssetStore } from './asset-store.ts'
+import type { CaptureCallbacks, ClipProgress } from './capture-context.ts'
+import { enrichCapture, type EnrichmentContext } from './capture-enrichment.ts'
+import { reconcileStuckFileTransfers } from './file-transfers.ts'
+import { UNKNOWN_SOURCE } from './foreground-record.ts'
+import { DEFAULT_IGNORE_SETTINGS, shouldIgnoreCopy, type IgnoreSettings } from './ignore-rules.ts'
+import { hydratePendingImages } from './pending-images.ts'
+import { storeClip } from './store-clip.ts'
+import { isRecentlySyncedDupKey, markSyncedDupKey } from './synced-pictures.ts'
+
+let folder = ''
+let database: ClipboardDatabase
+let heard: [keyof CaptureCallbacks, unknown][]
+let context: EnrichmentContext
+let asked: string[]
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'vellumate-enrich-'))
+  process.env.XDG_CONFIG_HOME = folder
+  database = new ClipboardDatabase()
+  heard = []
+  asked = []
+  context = {
+    database,
+    assetStore: new AssetStore({ rootDir: join(folder, 'assets') }),
+    isOver: () => false,
+    tell: (name, ...args) => void heard.push([name, args[0]]),
+    settings: {
+      ignore: DEFAULT_IGNORE_SETTINGS,
+      aiEnabled: true,
+      aiImageCaptions: true,
+      detectSensitiveContent: true,
+      linkPreviews: false,
+    },
+    lookups: {
+      foregroundSource: async () => ({ ...UNKNOWN_SOURCE }),
+      entities: async () => null,
+      unfurl: async () => null,
+      picture: async () => null,
+    },
+    cloud: {
+      aiComplete: async ({ text }) => {
+        asked.push(text)
+        return ' Yes, it is.'
+      },
+      captionLater: (id) => void asked.push(`caption ${id}`),
+      searchContextLater: (id) => void asked.push(`context ${id}`),
+    },
+  }
+})
+afterEach(() => {
+  database.close()
+  rmSync(folder, { recursive: true, force: true })
+})
+
+const textClip = (content: string, metadata: ItemMetadata = {}): CapturedClip => ({
+  type: 'text',
+  content,
+  preview: content,
+  title: content,
+  metadata,
+})
+async function enrich(
+  clip: CapturedClip,
+  { sensitive = false, formats = [] as string[] } = {},
+): Promise<ClipboardItem> {
+  const item = storeClip(database, clip)
+  await enrichCapture(context, { item, clip, formats, sensitive })
+  return database.getItem(item.id)!
+}
+
+describe('a stored copy', () => {
+  it('gets what the system and the cloud find in its text', async () => {
+    context.lookups.entities = async () => ({ phones: ['1', '2'], addresses: ['Long Lane 3'] })
+    const entities = { emails: ['a@b.example'], phones: ['2', '3'] }
+    const { id, metadata } = await enrich(textClip('call 1', { entities }))
+    expect(metadata).toMatchObject({
+      entities: { emails: ['a@b.example'], phones: ['1', '2', '3'], addresses: ['Long Lane 3'] },
+      entityKinds: ['address', 'phone', 'email'],
+      sensitive: true,
+    })
+    expect(asked.toSorted()).toEqual(['call 1', `context ${id}`])
+    asked = []
+    await enrich(textClip('known secret'), { sensitive: true })
+    expect(asked).not.toContain('known secret')
+  })
+
+  it('gets title and picture of the page that it links to, in this order of worth', async () => {
+    context.settings.detectSensitiveContent = false
+    const url = 'https://a.example/page'
+    const link: CapturedClip = { ...textClip(url), type: 'url' }
+    context.lookups.foregroundSource = async () => ({
+      ...UNKNOWN_SOURCE,
+      appName: 'Firefox',
+      sourceUrl: url,
+      windowTitle: 'By its window — Firefox',
+    })
+    expect((await enrich(link)).metadata.pageTitle).toBe('By its window')
+    context.lookups.unfurl = async () => ({ pageTitle: ' By the page ', thumbnailUrl: 'https://a.example/p.png' })
+    const second = await enrich({ ...link, content: `${url}2` })
+    expect(second.metadata).toMatchObject({ pageTitle: 'By the page', thumbnail: 'https://a.example/p.png' })
+    expect(asked).toContain(`caption ${second.id}`)
+  })
+
+  it('outlives the files that it lists', async () => {
+    const kept = join(folder, 'kept.txt')
+    writeFileSync(kept, 'words')
+    const paths = [kept, join(folder, 'gone.txt')]
+    const clip: CapturedClip = { ...textClip(JSON.stringify(paths), { paths }), type: 'file' }
+    const { metadata } = await enrich(clip)
+    expect(metadata.fileTransfers).toMatchObject([
+      { name: 'kept.txt', state: 'ready' },
+      { assetId: '1', name: 'gone.txt', state: 'source-missing' },
+    ])
+    rmSync(kept)
+    expect(readFileSync(metadata.localAssets![0]!.snapshotPath, 'utf8')).toBe('words')
+    expect(metadata.fileInfos).toMatchObject([{ name: 'kept.txt', size: 5 }])
+  })
+
+  it('gets nothing more once it is in Recently Deleted', async () => {
+    const clip = textClip('call 1')
+    const item = storeClip(database, clip)
+    context.lookups.entities = async () => {
+      database.softDeleteItem(item.id)
+      return { phones: ['1'] }
+    }
+    context.lookups.foregroundSource = async () => {
+      await new Promise(setImmediate)
+      return { ...UNKNOWN_SOURCE, appName: 'Editor' }
+    }
+    await enrichCapture(context, { item, clip, formats: [], sensitive: true })
+    expect(heard).toEqual([])
+    expect(database.getItem(item.id)).toMatchObject({ sourceApp: null, metadata: item.metadata })
+  })
+})
+
+it('takes up snapshots that an earlier run left unfinished', async () => {
+  const paths = ['new.txt', 'old.txt', 'gone.txt'].map((name) => join(folder, name))
+  writeFileSync(paths[1]!, 'words')
+  const ago = (minutes: number) => Date.now() - minutes * 60_000
+  const fileTransfers = [4, 5, 6].map((minutes, index) => ({
+    assetId: String(index),
+    name: 'x',
+    state: 'preparing' as const,
+    updatedAt: ago(minutes),
+  }))
+  const item = storeClip(database, { ...textClip(JSON.stringify(paths), { paths, fileTransfers }), type: 'file' })
+  expect(await reconcileStuckFileTransfers(context)).toBe(1)
+  const { metadata } = database.getItem(item.id)!
+  expect(metadata.fileTransfers?.map(({ state }) => state)).toEqual(['preparing', 'ready', 'source-missing'])
+  expect(metadata.localAssets).toHaveLength(1)
+  expect(await reconcileStuckFileTransfers(context)).toBe(0)
+})
+
+describe('pictures that a copied page only names', () => {
+  let server: Server
+  let address = ''
+  beforeEach(async () => {
+    const png = await sharp({ create: { width: 50, height: 20, channels: 3, background: 'teal' } })
+      .png()
+      .toBuffer()
+    server = createServer(({ url }, response) =>
+      url?.includes('gone') ? response.writeHead(404).end() : response.end(png),
+    )
+    await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
+    address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  })
+  afterEach(() => void server.close())
+
+  const store = (type: 'image' | 'file', pendingImageSrcs: string[]) =>
+    storeClip(database, { ...textClip(''), type, metadata: { pendingImageSrcs }, rawHash: pendingImageSrcs.join() })
+  const progress = () => heard.flatMap(([name, value]) => (name === 'onClipProgress' ? [value as ClipProgress] : []))
+
+  it('become the clip’s picture', async () => {
+    const { id } = store('image', [`${address}/a.png`])
+    await hydratePendingImages(context, id, [`${address}/a.png`], false)
+    const { content, metadata } = database.getItem(id)!
+    expect(content).toMatch(/^data:image\/png;base64,/)
+    expect(metadata).toMatchObject({
+      width: 50,
+      height: 20,
+      pendingImageSrcs: [],
+      dupKey: expect.stringMatching('dhash:'),
+    })
+    expect(existsSync(metadata.imagePath!)).toBe(true)
+    expect(progress().at(0)).toMatchObject({ id, phase: 'hydrate', loaded: 1, total: 100 })
+    expect(progress().at(-1)).toMatchObject({ loaded: 100, done: true })
+  })
+
+  it('become the clip’s files, those that can be had', async () => {
+    const sources = ['a.png', 'gone.png', 'b.png'].map((name) => `${address}/${name}`)
+    const { id } = store('file', sources)
+    await hydratePendingImages(context, id, sources, true)
+    const { content, metadata } = database.getItem(id)!
+    expect(JSON.parse(content)).toEqual(metadata.paths)
+    expect(metadata.paths?.map((path) => path.slice(-6))).toEqual(['-0.png', '-2.png'])
+    expect(metadata).toMatchObject({ count: 2, isImageFiles: true })
+  })
+
+  it('leave a mark when there are none, and a deleted clip as it was', async () => {
+    const { id } = store('image', [`${address}/gone.png`])
+    await hydratePendingImages(context, id, [`${address}/gone.png`], false)
+    expect(database.getItem(id)?.metadata).toMatchObject({ pendingImageSrcs: [], pendingImageError: true })
+    database.softDeleteItem(id)
+    heard = []
+    await hydratePendingImages(context, id, [`${address}/a.png`], false)
+    expect(database.getItem(id)?.content).toBe('')
+    expect(heard.at(-1)).toMatchObject(['onClipProgress', { loaded: 0, clear: true }])
+  })
+})
+
+it('knows pictures from other devices for two minutes, by their look', () => {
+  const now = Date.now()
+  const key = 'dhash:00000000ffffffff'
+  markSyncedDupKey(key, { now, at: now - 60_000 })
+  expect(isRecentlySyncedDupKey('dhash:00000007ffffffff', now)).toBe(true)
+  expect(isRecentlySyncedDupKey('dhash:0000000fffffffff', now)).toBe(false)
+  expect(isRecentlySyncedDupKey(key, now + 60_001)).toBe(false)
+  markSyncedDupKey(key, { now, fromOwnDevice: true })
+  markSyncedDupKey(key, { now, at: now - 120_001 })
+  expect(isRecentlySyncedDupKey(key, now)).toBe(false)
+})
+
+describe('the ignore rules', () => {
+  const source = { appName: 'Slack', processName: null, sourceUrl: 'https://www.bank.example/x' }
+  const cases: [string, Partial<IgnoreSettings>, boolean][] = [
+    ['no rule', {}, false],
+    ['a blank entry', { apps: [' '], formats: [''], fileTypes: ['.'] }, false],
+    ['a part of the application’s name', { apps: ['sLaC'] }, true],
+    ['a file type with a dot', { fileTypes: ['.PDF'] }, true],
+    ['a file type without', { fileTypes: ['pdf'] }, true],
+    ['a format', { formats: ['SECRET'] }, true],
+    ['a blocked site', { blockedWebsites: ['bank.example'] }, true],
+    ['a site that is not allowed', { websiteCaptureMode: 'allowlist', allowedWebsites: ['a.example'] }, true],
+  ]
+  it.each(cases)('%s', (_, rules, ignored) => {
+    const clip = { type: 'file' as const, metadata: { paths: ['/a.txt', '/B.Pdf'] } }
+    expect(shouldIgnoreCopy({ ...DEFAULT_IGNORE_SETTINGS, ...rules }, source, clip, ['x-secret-hint'])).toBe(ignored)
+  })
+})
