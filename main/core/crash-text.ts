@@ -13,18 +13,18 @@ export function errorText(error: unknown): string {
 }
 
 /**
- * What must not leave this computer, in the order in which it is looked for. The bounds in the patterns keep their time
- * in step with the text.
+ * What must not leave this computer, in the order in which it is looked for. No pattern goes over the same
+ * stretch of text again and again: errors can quote megabytes.
  */
 const PRIVATE_TEXT: readonly [RegExp, string][] = [
-  [/data:[^;\s]{0,200};base64,[a-z\d+/=\s]{32,}/gi, '[data-url]'],
+  [/data:[^;\s]{0,100};base64,[a-z\d+/=\s]{32,}/gi, '[data-url]'],
   [/\b[A-Za-z\d+/]{80,}={0,2}/g, '[encoded-data]'],
   [/([?&](?:token|key|secret|code|auth|signature)=)[^&#\s]*/gi, '$1[redacted]'],
   // A user's name may hold spaces; only the folder's end tells where it stops.
   [/[a-z]:\\{1,2}Users\\{1,2}(?:[^\\/:*?"<>|\r\n]+(?=\\)|[^\\/:*?"<>|\s]+)/gi, '~'],
   [/\/Users\/[^/\s:"')]+/g, '~'],
   [/\/home\/[^/\s:"')]+/g, '~'],
-  [/[\p{L}\d._%+-]{1,64}@[\p{L}\d-]{1,63}(?:\.[\p{L}\d-]{1,63})+/gu, '[email]'],
+  [/(?<![\p{L}\d._%+-])[\p{L}\d._%+-]+@[\p{L}\d-]{1,63}(?:\.[\p{L}\d-]{1,63})+/gu, '[email]'],
   // oxlint-disable-next-line no-control-regex -- databases refuse texts that hold it
   [/\u0000/g, ''],
 ]

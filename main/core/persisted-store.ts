@@ -85,29 +85,34 @@ export class PersistedStore<Content extends object> {
   }
 }
 
-/** A value for each account, under one key of a store. */
-export class AccountValues<Key extends string, Value> {
+/** A value for each account, in a map under one key of a store. */
+export class AccountValues<Content extends object, Key extends keyof Content> {
   constructor(
-    readonly store: PersistedStore<{ [Name in Key]: Record<string, Value> }>,
+    readonly store: PersistedStore<Content>,
     readonly key: Key,
   ) {}
 
-  get(userId: string): Value | undefined {
-    const values = this.store.read()[this.key]
+  get(userId: string): ValueIn<Content[Key]> | undefined {
+    const values = this.#values()
     return Object.hasOwn(values, userId) ? values[userId] : undefined
   }
 
-  set(userId: string, value: Value): void {
-    this.#write({ ...this.store.read()[this.key], [userId]: value })
+  set(userId: string, value: ValueIn<Content[Key]>): void {
+    this.#write({ ...this.#values(), [userId]: value })
   }
 
   delete(userId: string): void {
-    if (this.get(userId) === undefined) return
-    const { [userId]: _gone, ...others } = this.store.read()[this.key]
-    this.#write(others)
+    const { [userId]: gone, ...others } = this.#values()
+    if (gone !== undefined) this.#write(others)
   }
 
-  #write(values: Record<string, Value>): void {
-    this.store.update({ [this.key]: values } as { [Name in Key]: Record<string, Value> })
+  #values(): Record<string, ValueIn<Content[Key]>> {
+    return this.store.read()[this.key] as Record<string, ValueIn<Content[Key]>>
+  }
+
+  #write(values: Record<string, ValueIn<Content[Key]>>): void {
+    this.store.update({ [this.key]: values } as Partial<Content>)
   }
 }
+
+type ValueIn<Values> = Values extends Record<string, infer Value> ? Value : never

@@ -63,10 +63,10 @@ export function settingsAtCurrentVersion(
 export function migrateSettings(): void {
   const { path } = store
   if (migratedPath === path) return
+  migratedPath = path
   try {
     const settings = settingsAtCurrentVersion(store.stored())
     if (settings) store.replace(settings)
-    migratedPath = path
   } catch (error) {
     console.warn('[settings] the stored settings could not be brought up to date:', error)
   }

@@ -1,0 +1,99 @@
+import { AccountValues, PersistedStore } from './persisted-store.ts'
+
+/** Changes of the library that still have to reach the cloud, for each account. */
+
+/** What the cloud needs to forget a clip. Never its text: the user deleted that. */
+export interface PendingDelete {
+  id: string
+  hash: string
+}
+
+const store = new PersistedStore<{
+  pushes: Record<string, string[]>
+  deletes: Record<string, PendingDelete[]>
+  historyClears: Record<string, number>
+  historyClearCursors: Record<string, string>
+}>('sync-pending', { pushes: {}, deletes: {}, historyClears: {}, historyClearCursors: {} })
+
+const pushes = new AccountValues(store, 'pushes')
+const deletes = new AccountValues(store, 'deletes')
+const historyClears = new AccountValues(store, 'historyClears')
+const historyClearCursors = new AccountValues(store, 'historyClearCursors')
+
+/** Ids of clips, oldest first. */
+export function getPendingPushes(userId: string): string[] {
+  return pushes.get(userId) ?? []
+}
+
+export function addPendingPush(userId: string, itemId: string): void {
+  const ids = getPendingPushes(userId)
+  if (!ids.includes(itemId)) pushes.set(userId, [...ids, itemId])
+}
+
+export function removePendingPush(userId: string, itemId: string): void {
+  const ids = getPendingPushes(userId)
+  if (ids.includes(itemId))
+    pushes.set(
+      userId,
+      ids.filter((id) => id !== itemId),
+    )
+}
+
+/** Lets the others go before a clip that fails. */
+export function rotatePendingPush(userId: string, itemId: string): void {
+  const ids = getPendingPushes(userId)
+  if (ids.includes(itemId)) pushes.set(userId, [...ids.filter((id) => id !== itemId), itemId])
+}
+
+export function getPendingDeletes(userId: string): PendingDelete[] {
+  return deletes.get(userId) ?? []
+}
+
+export function addPendingDelete(userId: string, { id, hash }: PendingDelete): void {
+  const pending = getPendingDeletes(userId)
+  if (!pending.some((other) => other.id === id)) deletes.set(userId, [...pending, { id, hash }])
+}
+
+export function removePendingDelete(userId: string, itemId: string): void {
+  const pending = getPendingDeletes(userId)
+  const others = pending.filter(({ id }) => id !== itemId)
+  if (others.length < pending.length) deletes.set(userId, others)
+}
+
+/** When the history was cleared that the cloud still shows, epoch ms. */
+export function getPendingHistoryClear(userId: string): number | null {
+  const clearedAt = historyClears.get(userId)
+  return Number.isFinite(clearedAt) ? clearedAt! : null
+}
+
+export function setPendingHistoryClear(userId: string, clearedAt: number): void {
+  if ((getPendingHistoryClear(userId) ?? -Infinity) >= clearedAt) return
+  historyClears.set(userId, clearedAt)
+  historyClearCursors.delete(userId)
+}
+
+/** `upTo` spares a later clear that came while this one was under way. */
+export function clearPendingHistoryClear(userId: string, upTo = Infinity): void {
+  const clearedAt = getPendingHistoryClear(userId)
+  if (clearedAt === null || clearedAt > upTo) return
+  historyClears.delete(userId)
+  historyClearCursors.delete(userId)
+}
+
+/** The last cloud document that the clear has been through. */
+export function getPendingHistoryClearCursor(userId: string): string | null {
+  return historyClearCursors.get(userId) ?? null
+}
+
+export function setPendingHistoryClearCursor(userId: string, docId: string | null): void {
+  if (docId) historyClearCursors.set(userId, docId)
+  else historyClearCursors.delete(userId)
+}
+
+export function hasPendingOps(userId: string): boolean {
+  return (
+    getPendingPushes(userId).length > 0 ||
+    getPendingDeletes(userId).length > 0 ||
+    getPendingHistoryClear(userId) !== null
+  )
+}

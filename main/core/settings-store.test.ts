@@ -1,0 +1,106 @@
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { DEFAULT_SETTINGS, type AppSettings } from '../../packages/shared/app-settings.ts'
+import { emptyDataFolder } from '../../test/data-folder.ts'
+import { getSettings, resetSettings, settingsAtCurrentVersion, updateSettings } from './settings-store.ts'
+
+const dataFolder = emptyDataFolder()
+
+function writeStored(text: string) {
+  mkdirSync(dataFolder(), { recursive: true })
+  writeFileSync(join(dataFolder(), 'settings.json'), text)
+}
+
+const storedText = () => readFileSync(join(dataFolder(), 'settings.json'), 'utf8')
+
+beforeEach(() => void vi.spyOn(console, 'warn').mockReturnValue())
+
+test('a first start has the defaults of its platform', () => {
+  expect(getSettings()).toEqual({
+    ...DEFAULT_SETTINGS,
+    mapsProvider: 'google',
+    quickPasteAcceleratorPrefix: 'Control+Shift',
+    pasteQueueAccelerator: 'Control+Shift+Enter',
+    settingsVersion: 12,
+  })
+})
+
+test('changes are on disk at once, replace lists whole and keep what others wrote', () => {
+  writeStored(
+    JSON.stringify({ settingsVersion: 13, ofANewerVersion: { a: 1 }, ignoredApplications: ['Notes', 'Mail'] }),
+  )
+  const changed = updateSettings({ ignoredApplications: ['Safe'], theme: 'light' })
+  expect(changed).toMatchObject({ theme: 'light', ignoredApplications: ['Safe'], ofANewerVersion: { a: 1 } })
+  expect(JSON.parse(storedText())).toEqual(changed)
+  getSettings().ignoredApplications.push('not ours to change')
+  expect(getSettings()).toEqual(changed)
+})
+
+test.each(['{"theme": "li', '[1]', ''])('a damaged file %j reads as the defaults and is kept', (text) => {
+  writeStored(text)
+  expect(getSettings().theme).toBe('dark')
+  updateSettings({ theme: 'light' })
+  expect(getSettings().theme).toBe('light')
+  const aside = readdirSync(dataFolder()).filter((name) => name.startsWith('settings.json.corrupt-'))
+  expect(aside.map((name) => readFileSync(join(dataFolder(), name), 'utf8'))).toEqual([text])
+})
+
+test('a file that cannot be read is not overwritten', () => {
+  mkdirSync(join(dataFolder(), 'settings.json'), { recursive: true })
+  expect(getSettings().theme).toBe('dark')
+  expect(() => updateSettings({ theme: 'light' })).toThrow()
+})
+
+test('values of a wrong kind read as their defaults', () => {
+  writeStored(JSON.stringify({ settingsVersion: 12, ignoredApplications: 'Notes', theme: null, maxItemBytes: 5 }))
+  expect(getSettings()).toMatchObject({ ignoredApplications: [], theme: 'dark', maxItemBytes: 5 })
+})
+
+test('a reset is a fresh install that keeps its library, and the next start changes nothing more', () => {
+  updateSettings({ databasePath: '/music/clips.db', hasOnboarded: true, theme: 'light', historyRetentionSetAt: 5 })
+  const reset = resetSettings()
+  expect(reset).toMatchObject({ databasePath: '/music/clips.db', hasOnboarded: false, mapsProvider: 'google' })
+  expect(reset).not.toHaveProperty('historyRetentionSetAt')
+  const chosen = updateSettings({ mapsProvider: 'apple' })
+  expect(settingsAtCurrentVersion(chosen)).toBeNull()
+})
+
+type Stored = Partial<AppSettings> & Record<string, unknown>
+
+test.each<[string, NodeJS.Platform, Stored, Stored]>([
+  ['5', 'win32', { mapsProvider: 'apple' }, { mapsProvider: 'google' }],
+  ['5', 'darwin', { mapsProvider: 'apple' }, { mapsProvider: 'apple' }],
+  [
+    '7',
+    'linux',
+    { quickPasteEnabled: false },
+    { quickPasteEnabled: true, quickPasteAcceleratorPrefix: 'Control+Shift' },
+  ],
+  ['8', 'darwin', { pasteQueueEnabled: false }, { pasteQueueEnabled: true, pasteQueueAccelerator: 'Alt+Shift+Enter' }],
+  ['9', 'darwin', { quickPasteAcceleratorPrefix: 'Alt+Shift' }, { quickPasteAcceleratorPrefix: 'Command+Alt' }],
+  ['9', 'darwin', { quickPasteAcceleratorPrefix: '' }, { quickPasteAcceleratorPrefix: 'Command+Alt' }],
+  ['9', 'darwin', { quickPasteAcceleratorPrefix: 'Meta' }, { quickPasteAcceleratorPrefix: 'Meta' }],
+  ['10', 'linux', { quickPasteAutoPaste: false }, { quickPasteAutoPaste: true }],
+])('settings of version %s on %s: %j become %j', (version, platform, stored, expected) => {
+  expect(settingsAtCurrentVersion({ ...stored, settingsVersion: Number(version) }, platform)).toMatchObject(expected)
+})
+
+test('the last versions changed little', () => {
+  const stored: Stored = {
+    settingsVersion: 11,
+    quickPasteAutoPaste: false,
+    closeOverlayOnCopy: false,
+    aiApiKey: 'k',
+    x: 1,
+  }
+  expect(settingsAtCurrentVersion(stored, 'linux')).toEqual({
+    settingsVersion: 12,
+    quickPasteAutoPaste: false,
+    closeOverlayOnCopy: false,
+    x: 1,
+    hasOnboarded: true,
+    autoCopyRemoteClipboard: true,
+    v2Ui: false,
+  })
+})

@@ -1,0 +1,59 @@
+import type { Secrets } from '../../platform/secrets.ts'
+import { PersistedStore } from './persisted-store.ts'
+import { isUnsealed, sealCredential, unsealCredential } from './sealed-credentials.ts'
+
+/** Who is signed in, and the credential that signs in again at the next start. */
+export interface StoredAuth {
+  uid: string
+  /** May be empty. */
+  email: string
+  /** Empty when the system's secret storage could not keep it: the user has to sign in again. */
+  refreshToken: string
+}
+
+export interface StoredSignIn {
+  getStoredAuth(): StoredAuth | null
+  setStoredAuth(auth: StoredAuth): void
+  clearStoredAuth(): void
+}
+
+const store = new PersistedStore<{ auth: Partial<StoredAuth> | null }>('sync-auth', { auth: null })
+
+export function createStoredSignIn(secrets: Secrets): StoredSignIn {
+  /** What was set in this run: it holds the token also when that cannot be written. */
+  let current: StoredAuth | null = null
+
+  const write = ({ uid, email, refreshToken }: StoredAuth) => {
+    const sealed = refreshToken && sealCredential(secrets, refreshToken)
+    store.update({ auth: { uid, email, ...(sealed && { refreshToken: sealed }) } })
+  }
+
+  return {
+    getStoredAuth() {
+      if (current) return { ...current }
+      const { auth } = store.read()
+      if (typeof auth?.uid !== 'string') return null
+      const { uid, email = '', refreshToken = '' } = auth
+      const token = unsealCredential(secrets, refreshToken)
+      const signIn = { uid, email, refreshToken: token ?? '' }
+      // Not kept while the storage is locked: it can open later in this run.
+      if (token !== null) current = signIn
+      if (refreshToken && isUnsealed(refreshToken)) {
+        try {
+          write(signIn)
+        } catch (error) {
+          console.warn('[auth] a credential stays unsealed until the sign-in is next written:', error)
+        }
+      }
+      return { ...signIn }
+    },
+    setStoredAuth(auth) {
+      current = { ...auth }
+      write(auth)
+    },
+    clearStoredAuth() {
+      current = null
+      store.update({ auth: null })
+    },
+  }
+}

@@ -1,0 +1,120 @@
+import type { HandoffWatermark } from '../../packages/shared/live-handoff.ts'
+import { AccountValues, PersistedStore } from './persisted-store.ts'
+
+/** How far each account's library has been exchanged with the cloud, so that the next start goes on from there. */
+
+type Times = Record<string, number>
+
+/** A device that never caught up looks this far back. */
+export const CATCH_UP_LOOKBACK_MS = 30 * 24 * 3_600_000
+
+const handoffStore = new PersistedStore<{ watermarks: Record<string, HandoffWatermark> }>('sync-handoff', {
+  watermarks: {},
+})
+const watermarks = new AccountValues(handoffStore, 'watermarks')
+
+const backfillStore = new PersistedStore<{ done: Times; cursor: Times; catchUp: Times }>('sync-backfill', {
+  done: {},
+  cursor: {},
+  catchUp: {},
+})
+const done = new AccountValues(backfillStore, 'done')
+const backfillCursors = new AccountValues(backfillStore, 'cursor')
+const catchUpTimes = new AccountValues(backfillStore, 'catchUp')
+
+const pullStore = new PersistedStore<{ cursor: Times; clearSeen: Times }>('sync-pull', { cursor: {}, clearSeen: {} })
+const pullCursors = new AccountValues(pullStore, 'cursor')
+const clearsSeen = new AccountValues(pullStore, 'clearSeen')
+
+interface TimeOfAccounts {
+  get(userId: string): number | undefined
+  set(userId: string, at: number): void
+}
+
+function moveForward(times: TimeOfAccounts, userId: string, at: number): void {
+  if ((times.get(userId) ?? -Infinity) < at) times.set(userId, at)
+}
+
+export function getHandoffWatermark(userId: string): HandoffWatermark | null {
+  return watermarks.get(userId) ?? null
+}
+
+export function setHandoffWatermark(userId: string, { seq, eventId }: HandoffWatermark): void {
+  watermarks.set(userId, { seq, eventId })
+}
+
+/** Up to when the local history is known to be in the cloud. */
+export function getCatchUpWatermark(userId: string): number | null {
+  return catchUpTimes.get(userId) ?? null
+}
+
+export function setCatchUpWatermark(userId: string, at: number): void {
+  moveForward(catchUpTimes, userId, at)
+}
+
+export function catchUpSince(userId: string, now = Date.now()): number {
+  return getCatchUpWatermark(userId) ?? now - CATCH_UP_LOOKBACK_MS
+}
+
+export function isBackfillDone(userId: string): boolean {
+  return done.get(userId) !== undefined
+}
+
+/** `updatedAt` of the last clip that the upload of the history has queued. */
+export function getBackfillCursor(userId: string): number {
+  return backfillCursors.get(userId) ?? 0
+}
+
+export function setBackfillCursor(userId: string, cursor: number): void {
+  backfillCursors.set(userId, cursor)
+}
+
+export function markBackfillDone(userId: string, now = Date.now()): void {
+  done.set(userId, now)
+  backfillCursors.delete(userId)
+  setCatchUpWatermark(userId, now)
+}
+
+export function isCollectionsBackfillDone(userId: string): boolean {
+  return isBackfillDone(`collections:${userId}`)
+}
+
+export function markCollectionsBackfillDone(userId: string, now = Date.now()): void {
+  done.set(`collections:${userId}`, now)
+}
+
+export function isMembershipsBackfillDone(userId: string): boolean {
+  return isBackfillDone(`memberships:${userId}`)
+}
+
+export function markMembershipsBackfillDone(userId: string, now = Date.now()): void {
+  done.set(`memberships:${userId}`, now)
+}
+
+/** At sign-out, for every account. */
+export function clearBackfill(): void {
+  backfillStore.update({ done: {}, cursor: {}, catchUp: {} })
+}
+
+/** The cloud's time up to which remote changes have arrived. */
+export function getPullCursor(userId: string): number | null {
+  return pullCursors.get(userId) ?? null
+}
+
+export function setPullCursor(userId: string, cursor: number): void {
+  moveForward(pullCursors, userId, cursor)
+}
+
+/** Pulls everything anew. */
+export function clearPullCursor(userId: string): void {
+  pullCursors.delete(userId)
+}
+
+/** When the newest cleared history was cleared that this device has followed. */
+export function getClearSeen(userId: string): number {
+  return clearsSeen.get(userId) ?? 0
+}
+
+export function setClearSeen(userId: string, at: number): void {
+  moveForward(clearsSeen, userId, at)
+}
