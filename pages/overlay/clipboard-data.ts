@@ -3,7 +3,7 @@ import type { ClipboardListItem } from '../../packages/shared/clip.ts'
 import { clipShelfRecency } from '../../packages/shared/shelf-rules.ts'
 import type { SearchRefinement } from '../../packages/shared/vellumate-api.ts'
 import { core, errorText } from '../bridge/vellumate.ts'
-import { keptSelection, MAX_WINDOW_ITEMS, useAppStore } from '../store/app-store.ts'
+import { INITIAL_FIRST_ITEM_INDEX, MAX_WINDOW_ITEMS, selectionAfterPaging, useAppStore } from '../store/app-store.ts'
 import { useClipProgressStore } from '../store/progress-stores.ts'
 import { CAPTURE_GHOST_ID, makeCaptureGhost } from './capture-placeholder.ts'
 import { appendWindowPage, prependWindowPage } from './clip-window.ts'
@@ -13,8 +13,6 @@ import { resultCache } from './result-cache.ts'
 import { currentView, isUnfiltered, type ShelfView } from './shelf-view.ts'
 
 export const PAGE_SIZE = 50
-/** Virtual index of the first cell at the top of the results: room for clips that come in front. */
-export const INITIAL_FIRST_ITEM_INDEX = 100_000
 const SEARCH_PAUSE_MS = 150
 
 /** Grows across reloads of the page too, so that the core never takes an old request for the latest. */
@@ -24,25 +22,15 @@ const cacheKey = (view: ShelfView, offset: number) => `${view.signature}\0${offs
 
 const shown = (page: readonly ClipboardListItem[]) => page.filter((item) => !isPendingDelete(item.id))
 
-/** Where the loaded clips stand in the whole result list. */
-interface WindowPlace {
-  firstItemIndex: number
-  /** Newer clips were dropped and can be had again. */
-  hasNewer: boolean
-}
-
-const AT_TOP: WindowPlace = { firstItemIndex: INITIAL_FIRST_ITEM_INDEX, hasNewer: false }
-
 /**
  * Fills the shelf: a sliding window of at most 250 clips over the result list of the present view,
  * moved by pages as the shelf scrolls and kept up to date by the core's events.
  */
-export function createClipList(onMove: (place: WindowPlace) => void) {
+export function createClipList() {
   const store = useAppStore
   /** Result offset of the window's first clip, and of the clip after its last one. */
   let windowStart = 0
   let nextOffset = 0
-  let place = AT_TOP
   let seenSignature: string | null = null
   let appliedSignature: string | null = null
   let latest: { id: number; signature: string } | null = null
@@ -55,10 +43,7 @@ export function createClipList(onMove: (place: WindowPlace) => void) {
   function moveTo(start: number, next: number, firstItemIndex: number) {
     windowStart = start
     nextOffset = next
-    const hasNewer = start > 0
-    if (firstItemIndex === place.firstItemIndex && hasNewer === place.hasNewer) return
-    place = { firstItemIndex, hasNewer }
-    onMove(place)
+    store.setState({ firstItemIndex, hasNewer: start > 0 })
   }
 
   function applyFirstPage(view: ShelfView, page: ClipboardListItem[]) {
@@ -137,10 +122,10 @@ export function createClipList(onMove: (place: WindowPlace) => void) {
     const { page, deletedMeanwhile } = fetched
     const { window, dropped } = appendWindowPage(store.getState().items, shown(page), MAX_WINDOW_ITEMS)
     const next = Math.max(0, offset + page.length - deletedMeanwhile)
-    moveTo(windowStart + dropped.length, next, place.firstItemIndex + dropped.length)
-    store.setState(({ selectedId }) => ({
+    moveTo(windowStart + dropped.length, next, store.getState().firstItemIndex + dropped.length)
+    store.setState((state) => ({
       items: window,
-      selectedId: keptSelection(window, selectedId),
+      ...selectionAfterPaging(window, state),
       hasMore: page.length === PAGE_SIZE,
       loadingMore: false,
     }))
@@ -154,11 +139,11 @@ export function createClipList(onMove: (place: WindowPlace) => void) {
     if (!fetched) return
     const page = shown(fetched.page)
     const { window, added, trimmed } = prependWindowPage(store.getState().items, page, MAX_WINDOW_ITEMS)
-    moveTo(offset, offset + window.length, place.firstItemIndex - added.length)
-    store.setState(({ selectedId, hasMore }) => ({
+    moveTo(offset, offset + window.length, store.getState().firstItemIndex - added.length)
+    store.setState((state) => ({
       items: window,
-      selectedId: keptSelection(window, selectedId),
-      hasMore: hasMore || trimmed > 0,
+      ...selectionAfterPaging(window, state),
+      hasMore: state.hasMore || trimmed > 0,
       loadingMore: false,
     }))
   }
@@ -284,8 +269,9 @@ export function createClipList(onMove: (place: WindowPlace) => void) {
 }
 
 export function useClipboardData() {
-  const [place, setPlace] = useState(AT_TOP)
-  const [list] = useState(() => createClipList(setPlace))
+  const [list] = useState(createClipList)
+  const firstItemIndex = useAppStore((state) => state.firstItemIndex)
+  const hasNewer = useAppStore((state) => state.hasNewer)
   useEffect(() => list.start(), [list])
-  return { refresh: list.refresh, loadMore: list.loadMore, loadNewer: list.loadNewer, ...place }
+  return { refresh: list.refresh, loadMore: list.loadMore, loadNewer: list.loadNewer, firstItemIndex, hasNewer }
 }

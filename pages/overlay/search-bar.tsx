@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState, type KeyboardEvent, type RefObject } from 'react'
+import { useEffect, useState, type KeyboardEvent, type RefObject } from 'react'
 import { IconButton } from '../ui/button.tsx'
 import { classNames } from '../ui/class-names.ts'
 import { CloseIcon, SearchIcon } from '../ui/icons.tsx'
@@ -10,6 +10,25 @@ import './search-bar.css'
 const COMMIT_DELAY_MS = 90
 /** Keys that act on the results, which must by then be those of the whole text. */
 const COMMITTING_KEYS = new Set(['Enter', 'Escape', 'Tab', 'ArrowLeft', 'ArrowRight', 'ArrowUp', 'ArrowDown'])
+
+/** The field's way to the store: texts that are typed and handed on, and texts that others put there. */
+function createTypedText(start: string, onChange: (text: string) => void) {
+  let committed = start
+  const debounced = createDebouncedCommit((text) => {
+    committed = text
+    onChange(text)
+  }, COMMIT_DELAY_MS)
+  return {
+    schedule: debounced.schedule,
+    flush: debounced.flush,
+    isCommitted: (text: string) => text === committed,
+    /** Forgets what was typed since: the text now is this one. */
+    replace(text: string) {
+      debounced.cancel()
+      committed = text
+    },
+  }
+}
 
 interface SearchBarProps {
   /** The committed search text. */
@@ -23,27 +42,23 @@ interface SearchBarProps {
 export function SearchBar({ value, onChange, inputRef, compact }: SearchBarProps) {
   const [shown, setShown] = useState(value)
   const [focused, setFocused] = useState(false)
-  const committed = useRef(value)
-  const [typed] = useState(() =>
-    createDebouncedCommit((text) => {
-      committed.current = text
-      onChange(text)
-    }, COMMIT_DELAY_MS),
-  )
+  const [typed] = useState(() => createTypedText(value, onChange))
   useEffect(() => () => typed.flush(), [typed])
 
+  // Another part of the overlay has set or cleared the search: that wins over what was being typed.
+  const [seen, setSeen] = useState(value)
+  if (value !== seen) {
+    setSeen(value)
+    if (!typed.isCommitted(value)) setShown(value)
+  }
   useEffect(() => {
-    if (value === committed.current) return
-    typed.cancel()
-    committed.current = value
-    setShown(value)
+    if (!typed.isCommitted(value)) typed.replace(value)
   }, [value, typed])
 
   useTypewriterPlaceholder(inputRef, focused, shown !== '', compact)
 
   function clear() {
-    typed.cancel()
-    committed.current = ''
+    typed.replace('')
     setShown('')
     onChange('')
     inputRef.current?.focus()

@@ -3,12 +3,11 @@ import type { ClipboardListItem } from '../../packages/shared/clip.ts'
 import { CARD_SIZES } from '../../packages/shared/app-constants.ts'
 import { SHELF_GAP } from '../../packages/shared/shelf-rules.ts'
 import { core } from '../bridge/vellumate.ts'
-import { useAppStore } from '../store/app-store.ts'
+import { INITIAL_FIRST_ITEM_INDEX, useAppStore } from '../store/app-store.ts'
 import { Spinner } from '../ui/spinner.tsx'
 import { AiPanel, type AiResult } from './ai-button.tsx'
 import { ClipboardCard, type SelectFlags } from './clip-card.tsx'
 import { runClipMenuAction } from './clip-menu-actions.ts'
-import { INITIAL_FIRST_ITEM_INDEX } from './clipboard-data.ts'
 import { copyFeedback } from './copy-feedback.ts'
 import { ShareSheet } from './share-sheet.tsx'
 import { EmptyShelf, ShelfError } from './shelf-states.tsx'
@@ -155,6 +154,7 @@ function CardStrip({ onLoadMore, onLoadNewer, firstItemIndex, hasNewer }: Clipbo
 
   useEffect(() => {
     if (!selectedId || selectedId === scrolledTo.current) return
+    if (selectedId === store.getState().quietSelectionId) return
     const place = items.findIndex((item) => item.id === selectedId)
     if (place < 0) return
     scrolledTo.current = selectedId

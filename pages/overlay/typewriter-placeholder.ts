@@ -56,7 +56,8 @@ export function useTypewriterPlaceholder(
     const input = field.current
     if (!input) return
     const atRest = compact ? COMPACT_PLACEHOLDER : STATIC_PLACEHOLDER
-    input.placeholder = atRest
+    const show = (text: string) => input.setAttribute('placeholder', text)
+    show(atRest)
     if (focused || hasValue || matchMedia('(prefers-reduced-motion: reduce)').matches) return
 
     const frames = placeholderFrames()
@@ -66,8 +67,8 @@ export function useTypewriterPlaceholder(
       if (frame.done) return
       const { after, typed } = frame.value
       timer = setTimeout(() => {
-        const shown = compact ? `e.g. “${typed}”` : `Search or describe — e.g. “${typed}”`
-        input.placeholder = typed === null ? atRest : shown
+        if (typed === null) show(atRest)
+        else show(compact ? `e.g. “${typed}”` : `Search or describe — e.g. “${typed}”`)
         next()
       }, after)
     }

@@ -10,6 +10,9 @@ import { isCaptureGhost } from '../overlay/capture-placeholder.ts'
 /** Most clips held in the page; older and newer ones are fetched as the shelf scrolls. */
 export const MAX_WINDOW_ITEMS = 250
 
+/** The first item's virtual index at the top of the results: room for clips that come in front. */
+export const INITIAL_FIRST_ITEM_INDEX = 100_000
+
 export interface ToastMessage {
   message: string
   /** 4000 when absent. */
@@ -36,6 +39,8 @@ interface AppStoreData {
   items: ClipboardListItem[]
   collections: Collection[]
   selectedId: string | null
+  /** A selection that only fell to its clip because the selected one was paged out: nobody scrolls there. */
+  quietSelectionId: string | null
   selectedCollectionId: string
   /** The committed search text; the field itself may already show more. */
   searchQuery: string
@@ -54,6 +59,10 @@ interface AppStoreData {
   currentClipboardId: string | null
   /** Older results exist beyond the loaded ones. */
   hasMore: boolean
+  /** Newer results were dropped from the loaded ones and can be had again. */
+  hasNewer: boolean
+  /** Virtual index of the first loaded clip: moves by exactly the clips that come or go before it. */
+  firstItemIndex: number
   loadingMore: boolean
   /** The selected card shows its sensitive content. */
   revealSensitive: boolean
@@ -102,6 +111,7 @@ const INITIAL: AppStoreData = {
   items: [],
   collections: [],
   selectedId: null,
+  quietSelectionId: null,
   selectedCollectionId: SYSTEM_COLLECTIONS.ALL,
   searchQuery: '',
   deviceFilter: null,
@@ -114,6 +124,8 @@ const INITIAL: AppStoreData = {
   selectedIds: new Set(),
   currentClipboardId: null,
   hasMore: false,
+  hasNewer: false,
+  firstItemIndex: INITIAL_FIRST_ITEM_INDEX,
   loadingMore: false,
   revealSensitive: false,
   toast: null,
@@ -124,8 +136,14 @@ const INITIAL: AppStoreData = {
 }
 
 /** The selection if its clip is still in the list, else the first clip. */
-export const keptSelection = (items: readonly ClipboardListItem[], selectedId: string | null) =>
+const keptSelection = (items: readonly ClipboardListItem[], selectedId: string | null) =>
   items.some((item) => item.id === selectedId) ? selectedId : (items[0]?.id ?? null)
+
+/** The selection after further pages came and others went. */
+export function selectionAfterPaging(items: readonly ClipboardListItem[], state: AppStoreState) {
+  const selectedId = keptSelection(items, state.selectedId)
+  return { selectedId, quietSelectionId: selectedId === state.selectedId ? state.quietSelectionId : selectedId }
+}
 
 /** The view state that the screens of one window share. Actions replace lists and sets, never change them in place. */
 export const useAppStore = create<AppStoreState>()((set) => ({
@@ -153,7 +171,7 @@ export const useAppStore = create<AppStoreState>()((set) => ({
     }),
 
   setCollections: (collections) => set({ collections }),
-  setSelectedId: (selectedId) => set({ selectedId }),
+  setSelectedId: (selectedId) => set({ selectedId, quietSelectionId: null }),
   setSelectedCollectionId: (selectedCollectionId) => set({ selectedCollectionId }),
   setSearchQuery: (searchQuery) => set({ searchQuery }),
   setDeviceFilter: (deviceFilter) => set({ deviceFilter }),

@@ -1,21 +1,8 @@
-import { useEffect, useId, useRef, type KeyboardEvent, type ReactNode } from 'react'
+import { useEffect, useId, useRef, type ReactNode } from 'react'
 import { createPortal } from 'react-dom'
 import { classNames } from './class-names.ts'
 import { useLayer } from './layers.ts'
 import './dialog.css'
-
-const FOCUSABLE = 'a[href], button:not(:disabled), input:not(:disabled), textarea:not(:disabled), [tabindex="0"]'
-
-/** Keeps Tab inside the dialog. */
-function keepFocusInside(event: KeyboardEvent<HTMLElement>) {
-  if (event.key !== 'Tab') return
-  const stops = [...event.currentTarget.querySelectorAll<HTMLElement>(FOCUSABLE)]
-  const [first, last] = [stops[0], stops.at(-1)]
-  const leaves = event.shiftKey ? document.activeElement === first : document.activeElement === last
-  if (!leaves && event.currentTarget !== document.activeElement) return
-  event.preventDefault()
-  ;(event.shiftKey ? last : first)?.focus()
-}
 
 interface DialogProps {
   open: boolean
@@ -32,7 +19,7 @@ interface DialogProps {
 export function Dialog({ open, onClose, title, children, actions, className }: DialogProps) {
   const root = useRef<HTMLDivElement>(null)
   const titleId = useId()
-  useLayer({ open, onClose: onClose ?? (() => {}), root })
+  useLayer({ open, onClose: onClose ?? (() => {}), root, trapsFocus: true })
 
   useEffect(() => {
     if (!open || root.current?.contains(document.activeElement)) return
@@ -50,7 +37,6 @@ export function Dialog({ open, onClose, title, children, actions, className }: D
         aria-labelledby={titleId}
         tabIndex={-1}
         className={classNames('dialog', className)}
-        onKeyDown={keepFocusInside}
       >
         <h2 id={titleId}>{title}</h2>
         <div className="dialog-body">{children}</div>

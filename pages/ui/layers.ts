@@ -2,6 +2,8 @@ import { useEffect, useRef, type RefObject } from 'react'
 
 interface Layer {
   holds: (target: Node) => boolean
+  /** Given for a layer that Tab does not leave. */
+  focusTrap?: HTMLElement
   close: () => void
 }
 
@@ -11,7 +13,21 @@ const layers: Layer[] = []
 /** Whether a dialog, panel or menu is open: the shelf's keys then stand aside. */
 export const isLayerOpen = () => layers.length > 0
 
+const FOCUSABLE = 'a[href], button:not(:disabled), input:not(:disabled), textarea:not(:disabled), [tabindex="0"]'
+
+function keepFocusInside(root: HTMLElement, event: KeyboardEvent) {
+  const stops = [...root.querySelectorAll<HTMLElement>(FOCUSABLE)]
+  const [first, last] = [stops[0], stops.at(-1)]
+  const focused = document.activeElement
+  const isInside = root !== focused && root.contains(focused)
+  if (isInside && focused !== (event.shiftKey ? first : last)) return
+  event.preventDefault()
+  ;(event.shiftKey ? last : first)?.focus()
+}
+
 function onKeyDown(event: KeyboardEvent) {
+  const trap = layers.at(-1)?.focusTrap
+  if (event.key === 'Tab' && trap) keepFocusInside(trap, event)
   if (event.key !== 'Escape' || event.isComposing) return
   event.preventDefault()
   event.stopImmediatePropagation()
@@ -45,13 +61,15 @@ interface LayerOptions {
   root: RefObject<HTMLElement | null>
   /** What else may be pressed without closing it: the button that opened it, which closes it itself. */
   opener?: RefObject<HTMLElement | null>
+  /** Keeps Tab inside, as a dialog does. */
+  trapsFocus?: boolean
 }
 
 /**
  * Puts an open dialog, panel or menu on top: Escape and a press outside close it and only it,
  * and the focus goes back to where it was.
  */
-export function useLayer({ open: isOpen, onClose, root, opener }: LayerOptions) {
+export function useLayer({ open: isOpen, onClose, root, opener, trapsFocus }: LayerOptions) {
   const latestClose = useRef(onClose)
   useEffect(() => {
     latestClose.current = onClose
@@ -60,7 +78,9 @@ export function useLayer({ open: isOpen, onClose, root, opener }: LayerOptions) 
   useEffect(() => {
     if (!isOpen) return
     const before = document.activeElement
+    const element = root.current
     const layer: Layer = {
+      focusTrap: trapsFocus && element ? element : undefined,
       holds: (target) => [root, opener].some((element) => element?.current?.contains(target)),
       close: () => latestClose.current(),
     }
@@ -68,8 +88,8 @@ export function useLayer({ open: isOpen, onClose, root, opener }: LayerOptions) 
     return () => {
       close(layer)
       const focused = document.activeElement
-      const focusIsLost = !focused || focused === document.body || root.current?.contains(focused)
+      const focusIsLost = !focused || focused === document.body || element?.contains(focused)
       if (focusIsLost && before instanceof HTMLElement && before.isConnected) before.focus({ preventScroll: true })
     }
-  }, [isOpen, root, opener])
+  }, [isOpen, root, opener, trapsFocus])
 }

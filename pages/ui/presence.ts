@@ -1,15 +1,13 @@
 import { useEffect, useState } from 'react'
 
-/** Keeps something drawn while it leaves: `present` says whether to draw it, `leaving` that it is on its way out. */
-export function usePresence(shown: boolean, leaveMs = 150): { present: boolean; leaving: boolean } {
-  const [lingers, setLingers] = useState(shown)
+/** Keeps something on screen a moment longer, so that it can leave: `shown` is what to draw, null once it is gone. */
+export function useLingering<Shown>(value: Shown | null, leaveMs = 150): { shown: Shown | null; leaving: boolean } {
+  const [last, setLast] = useState(value)
+  if (value !== null && value !== last) setLast(value)
   useEffect(() => {
-    if (shown) {
-      setLingers(true)
-      return
-    }
-    const timer = setTimeout(() => setLingers(false), leaveMs)
+    if (value !== null) return
+    const timer = setTimeout(() => setLast(null), leaveMs)
     return () => clearTimeout(timer)
-  }, [shown, leaveMs])
-  return { present: shown || lingers, leaving: !shown && lingers }
+  }, [value, leaveMs])
+  return { shown: value ?? last, leaving: value === null && last !== null }
 }

@@ -11,7 +11,8 @@ import './recovery-code-dialog.css'
  */
 export function RecoveryCodeDialog() {
   const [code, setCode] = useState<string | null>(null)
-  const [isSaved, setSaved] = useState(false)
+  const [savedCode, setSavedCode] = useState<string | null>(null)
+  const isSaved = savedCode === code
 
   useEffect(() => {
     const { sync } = core()
@@ -19,7 +20,6 @@ export function RecoveryCodeDialog() {
     sync.getState().then(follow, () => {})
     return sync.onState(follow)
   }, [])
-  useEffect(() => setSaved(false), [code])
 
   return (
     <Dialog
@@ -45,8 +45,12 @@ export function RecoveryCodeDialog() {
       </p>
       <code className="recovery-code">{code}</code>
       <label className="recovery-check">
-        <input type="checkbox" checked={isSaved} onChange={(event) => setSaved(event.target.checked)} />I saved this
-        code somewhere safe
+        <input
+          type="checkbox"
+          checked={isSaved}
+          onChange={(event) => setSavedCode(event.target.checked ? code : null)}
+        />
+        I saved this code somewhere safe
       </label>
     </Dialog>
   )

@@ -28,7 +28,7 @@ export function SegmentedControl<Value extends string>(props: SegmentedControlPr
   }
 
   return (
-    <div ref={group} className="segmented" role="radiogroup" aria-label={label} onKeyDown={onKeyDown}>
+    <div ref={group} className="segmented" role="radiogroup" tabIndex={-1} aria-label={label} onKeyDown={onKeyDown}>
       {options.map(({ value: one, label: text, icon: Glyph }) => (
         <button
           key={one}

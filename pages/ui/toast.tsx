@@ -1,9 +1,9 @@
-import { useEffect, useRef } from 'react'
+import { useEffect } from 'react'
 import { useAppStore } from '../store/app-store.ts'
 import { classNames } from './class-names.ts'
 import { CloseIcon } from './icons.tsx'
 import { IconButton } from './button.tsx'
-import { usePresence } from './presence.ts'
+import { useLingering } from './presence.ts'
 import './toast.css'
 
 const DEFAULT_MS = 4000
@@ -12,9 +12,7 @@ const DEFAULT_MS = 4000
 export function Toast() {
   const toast = useAppStore((state) => state.toast)
   const setToast = useAppStore((state) => state.setToast)
-  const { present, leaving } = usePresence(toast !== null)
-  const lastToast = useRef(toast)
-  if (toast) lastToast.current = toast
+  const { shown, leaving } = useLingering(toast)
 
   useEffect(() => {
     if (!toast) return
@@ -22,10 +20,9 @@ export function Toast() {
     return () => clearTimeout(timer)
   }, [toast, setToast])
 
-  const shown = toast ?? lastToast.current
   return (
     <div className="toast-place" role="status">
-      {present && shown && (
+      {shown && (
         <div className={classNames('toast', leaving && 'toast-leaving')}>
           <span className="toast-message">{shown.message}</span>
           {shown.actionLabel && (
