@@ -20,16 +20,3 @@ export const CARD_SIZES = {
 } as const
 
 export type CardSize = keyof typeof CARD_SIZES
-
-/** Parts of names: an application whose name or process name contains one counts as a password manager. */
-export const PASSWORD_MANAGER_APPS = [
-  '1Password',
-  'Bitwarden',
-  'LastPass',
-  'KeePass',
-  'Dashlane',
-  'NordPass',
-  'Enpass',
-  'RoboForm',
-  'Keeper',
-] as const

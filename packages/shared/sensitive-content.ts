@@ -1,4 +1,4 @@
-/** Password managers whose copies are left alone while the user ignores password managers. */
+/** Parts of the names of password managers, whose copies are left alone while the user wants it so. */
 export const PASSWORD_MANAGER_APPS = [
   '1Password',
   'Bitwarden',
