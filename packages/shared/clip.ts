@@ -129,6 +129,8 @@ export interface ItemMetadata {
   mediaTitle?: string
   mediaArtist?: string
   thumbnail?: string
+  /** The system's icon of a file, as a data URL. */
+  fileIcon?: string
   width?: number
   height?: number
   size?: number
