@@ -15,6 +15,8 @@ export interface TestDisplay {
   run(file: string, ...args: string[]): Promise<string>
   /** Starts another program, ended with the display. */
   open(file: string, ...args: string[]): ChildProcess
+  /** Opens another program's window with a text field; answers what stands in it. */
+  openTextField(): Promise<{ text(): string }>
   /** Ends what was started here and puts the environment back. */
   stop(): Promise<void>
 }
@@ -26,6 +28,18 @@ async function startBus(): Promise<{ address: string; process: ChildProcess }> {
   const [line] = (await once(daemon.stdout!, 'data')) as [Buffer]
   return { address: String(line).trim(), process: daemon }
 }
+
+const TEXT_FIELD = `
+imports.gi.versions.Gtk = '3.0'
+const { Gtk } = imports.gi
+Gtk.init(null)
+const window = new Gtk.Window({ title: 'Another program' })
+const field = new Gtk.Entry()
+field.connect('changed', () => print(JSON.stringify(field.text)))
+field.connect('focus-in-event', () => print(JSON.stringify(field.text)))
+window.add(field)
+window.show_all()
+Gtk.main()`
 
 /**
  * A desktop for one test file: its own X server with a window manager, its own home and folders, and a session bus when
@@ -57,13 +71,23 @@ export async function startTestDisplay({ bus = false, size = '1440x900' } = {}):
   while (!(await run('xprop', '-root', '_NET_SUPPORTING_WM_CHECK')).includes('window id'))
     await new Promise((resolve) => setTimeout(resolve, 20))
 
+  const open = (file: string, ...args: string[]) => {
+    const program = spawn(file, args, { stdio: ['ignore', 'pipe', 'ignore'] })
+    started.push(program)
+    return program
+  }
+
   return {
     home,
     run,
-    open(file, ...args) {
-      const program = spawn(file, args, { stdio: 'ignore' })
-      started.push(program)
-      return program
+    open,
+    async openTextField() {
+      const program = open('gjs', '-c', TEXT_FIELD)
+      let last = ''
+      program.stdout!.on('data', (text: Buffer) => (last = String(text).trim().split('\n').at(-1)!))
+      // Its first line says that it has the focus.
+      await once(program.stdout!, 'data')
+      return { text: () => JSON.parse(last) as string }
     },
     async stop() {
       for (const program of started) program.kill()

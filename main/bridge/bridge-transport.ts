@@ -22,15 +22,17 @@ const MAX_WAITING_EVENTS = 200
 /** Settings, selections and pasted texts are small; this only stops a page that has lost its mind. */
 const MAX_MESSAGE_BYTES = 256 * 1024 * 1024
 
-type Answer<Call extends (...args: never[]) => unknown> = Awaited<ReturnType<Call>>
-type RequestHandler<Channel extends keyof RequestChannels> = (
-  asking: DesktopWindow,
-  ...args: Parameters<RequestChannels[Channel]>
-) => Answer<RequestChannels[Channel]> | Promise<Answer<RequestChannels[Channel]>>
-type MessageHandler<Channel extends keyof MessageChannels> = (
-  asking: DesktopWindow,
-  ...args: Parameters<MessageChannels[Channel]>
-) => void
+/** How the core answers each request; the first argument is the window of the page that asks. */
+export type RequestHandlers = {
+  [Channel in keyof RequestChannels]: RequestChannels[Channel] extends (...args: infer Args) => Promise<infer Answer>
+    ? (asking: DesktopWindow, ...args: Args) => Answer | Promise<Answer>
+    : never
+}
+export type MessageHandlers = {
+  [Channel in keyof MessageChannels]: MessageChannels[Channel] extends (...args: infer Args) => void
+    ? (asking: DesktopWindow, ...args: Args) => void
+    : never
+}
 type AnyHandler = (asking: DesktopWindow, ...args: never[]) => unknown
 
 interface Admission {
@@ -63,14 +65,14 @@ export class Bridge {
     onSocket((request, socket, head) => this.#accept(request, socket, head))
   }
 
-  /** Answers a request; the first argument is the window of the page that asks. A later handler replaces an earlier one. */
-  handle<Channel extends keyof RequestChannels>(channel: Channel, handler: RequestHandler<Channel>): void {
+  /** Answers a request from now on; a later handler replaces an earlier one. */
+  handle<Channel extends keyof RequestChannels>(channel: Channel, handler: RequestHandlers[Channel]): void {
     this.#handlers.set(channel, handler as AnyHandler)
   }
 
   /** Takes a message that wants no answer. */
-  hear<Channel extends keyof MessageChannels>(channel: Channel, handler: MessageHandler<Channel>): void {
-    this.#handlers.set(channel, handler as unknown as AnyHandler)
+  hear<Channel extends keyof MessageChannels>(channel: Channel, handler: MessageHandlers[Channel]): void {
+    this.#handlers.set(channel, handler as AnyHandler)
   }
 
   /** Sends an event to one window's page; to none when there is no window. */

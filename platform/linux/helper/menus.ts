@@ -1,12 +1,11 @@
 import AppIndicator from 'gi://AyatanaAppIndicator3?version=0.1'
-import Gdk from 'gi://Gdk?version=3.0'
 import Gtk from 'gi://Gtk?version=3.0'
 import { parseAccelerator } from '../../accelerators.ts'
 import type { HelperOperations, WireMenuEntry } from '../protocol.ts'
 import type { Served } from '../wire.ts'
 import { core } from './core.ts'
 import { menuKey } from './keys.ts'
-import { pointerState } from './screen.ts'
+import { serverTime } from './screen.ts'
 import { parentFor } from './windows.ts'
 
 function buildMenu(entries: readonly WireMenuEntry[]): Gtk.Menu {
@@ -48,12 +47,10 @@ function popup(entries: readonly WireMenuEntry[], window: number | null): Promis
   shown = menu
   const frame = parentFor(window)
   if (frame) menu.attach_to_widget(frame, null)
-  const { x, y } = pointerState()
-  const place = new Gdk.Rectangle({ x, y, width: 1, height: 1 })
   return new Promise((resolve) => {
     menu.connect('map', () => resolve())
-    // The call made for this, at the pointer, needs the event of a mouse press, which only the page has.
-    menu.popup_at_rect(Gdk.get_default_root_window(), place, Gdk.Gravity.SOUTH_EAST, Gdk.Gravity.NORTH_WEST, null)
+    // The newer calls want the event of the mouse press, which only the page has.
+    menu.popup(null, null, null, 0, serverTime())
   })
 }
 

@@ -30,7 +30,7 @@ function register(accelerator: string): boolean {
 function unregister(accelerators: readonly string[]): void {
   for (const accelerator of accelerators) {
     const text = held.get(accelerator)
-    if (text) Keybinder.unbind_all(text)
+    if (text) Keybinder.unbind(text)
     held.delete(accelerator)
   }
 }
