@@ -38,6 +38,6 @@ test.each(UNITS.split('|'))('a megabyte of %j passes through every rule', (unit)
   // The second length is the longest that the rules with a limit read.
   for (const length of [1_000_000, clipKind.MAX_SCAN]) {
     const text = unit.repeat(Math.ceil(length / unit.length)).slice(0, length)
-    for (const [, rule] of rules) rule(text)
+    for (const [name, rule] of rules) expect(() => rule(text), name).not.toThrow()
   }
 })
