@@ -58,10 +58,17 @@ export function appFolders(): AppFolders {
   return {
     data: dataFolder(home),
     home,
-    documents: userFolder(home, 'DOCUMENTS', 'Documents'),
-    downloads: userFolder(home, 'DOWNLOAD', 'Downloads'),
     temp: tmpdir(),
-    resources: join(programFolder(), 'resources'),
+    // These look into the disk, and most callers want the data folder, some of them many times a second.
+    get documents() {
+      return userFolder(home, 'DOCUMENTS', 'Documents')
+    },
+    get downloads() {
+      return userFolder(home, 'DOWNLOAD', 'Downloads')
+    },
+    get resources() {
+      return join(programFolder(), 'resources')
+    },
   }
 }
 
