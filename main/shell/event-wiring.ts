@@ -1,0 +1,132 @@
+/** Who tells whom: where the services of the program meet. */
+import { shouldDropTransientPredecessor } from '../../packages/shared/capture-policy.ts'
+import type { ClipboardItem, ClipType } from '../../packages/shared/clip.ts'
+import { track } from '../core/analytics.ts'
+import { getSettings } from '../core/settings-store.ts'
+import { imageCaptioner } from '../library/image-captioner.ts'
+import { searchContextEnricher } from '../library/search-context-enricher.ts'
+import { CloudPushSchedule, SOURCE_WAIT_MS } from './cloud-push-schedule.ts'
+import type { CoreServices } from './core-services.ts'
+import { wireScreenshots } from './screenshot-notices.ts'
+import { wireSync } from './sync-wiring.ts'
+
+interface RecentCapture {
+  id: string
+  type: ClipType
+  at: number
+  /** Its copy made a new clip, instead of joining one that was there. */
+  created: boolean
+}
+
+const copyKind = (type: ClipType) =>
+  type === 'image' ? 'image' : type === 'file' ? 'files' : type === 'url' ? 'link' : 'text'
+
+/** What happens when a copy was stored, and again when its source application is known. */
+export function createCaptureHandler(services: CoreServices, pushes: CloudPushSchedule) {
+  const { library, syncEngine, events, currentClip, tray, embeddingService, noteLocalCopy } = services
+  let recent: RecentCapture | null = null
+
+  function dropTransientPredecessor(next: ClipboardItem, now: number): void {
+    if (!recent || recent.id === next.id) return
+    const stored = library.getListItem(recent.id)
+    if (!stored) return
+    const { captureMode: mode } = getSettings()
+    const isPassing = shouldDropTransientPredecessor({
+      mode,
+      previousAt: recent.at,
+      now,
+      previousType: recent.type,
+      nextType: next.type,
+      previousCreated: recent.created && stored.copyCount === 1,
+      previousProtected: stored.isPinned || stored.isFavorite,
+    })
+    if (!isPassing) return
+    pushes.forget(stored.id)
+    library.deleteItem(stored.id)
+    if (getSettings().cloudSyncEnabled) void syncEngine.deleteItem(stored)
+    events.toOverlay('clipboard:deleted', [stored.id])
+  }
+
+  return function handleCapturedClip(clip: ClipboardItem, sourceKnown = false): void {
+    const { cloudSyncEnabled } = getSettings()
+    const isPushed = cloudSyncEnabled && clip.type !== 'file'
+    if (sourceKnown) {
+      events.toOverlay('clipboard:updated', clip)
+      tray.refreshTrayMenu()
+      embeddingService.scheduleIndex(undefined, clip.id)
+      if (isPushed) pushes.scheduleSyncPush(clip)
+      return
+    }
+    const now = Date.now()
+    noteLocalCopy()
+    dropTransientPredecessor(clip, now)
+    recent = { id: clip.id, type: clip.type, at: now, created: clip.copyCount === 1 }
+    events.toOverlay('clipboard:new', clip)
+    currentClip.setCurrentClipboardId(clip.id)
+    tray.refreshTrayMenu()
+    embeddingService.scheduleIndex(undefined, clip.id)
+    void track({ type: 'clipboard_copy', platform: process.platform, kind: copyKind(clip.type) })
+    // A copy from an application that the user excludes must not leave the device before that is known.
+    if (isPushed) pushes.scheduleSyncPush(clip, { handoff: true, wait: SOURCE_WAIT_MS })
+  }
+}
+
+function wireMonitor(services: CoreServices, pushes: CloudPushSchedule): void {
+  const { monitor, events, syncEngine } = services
+  const tellDeleted = (clips: { id: string }[]) => {
+    if (clips.length > 0)
+      events.toOverlay(
+        'clipboard:deleted',
+        clips.map(({ id }) => id),
+      )
+  }
+  monitor.setOnCapture(createCaptureHandler(services, pushes))
+  monitor.setOnCaptureStart(() => events.toOverlay('clipboard:capturing', true))
+  monitor.setOnCaptureSettled(() => events.toOverlay('clipboard:capturing', false))
+  monitor.setOnClipProgress(({ id, loaded, total, done, clear }) =>
+    events.toOverlay('clipboard:progress', { id, loaded, total, done, clear }),
+  )
+  monitor.setOnRetained(tellDeleted)
+  monitor.setOnRejectedCapture((clip) => {
+    pushes.forget(clip.id)
+    if (getSettings().cloudSyncEnabled) void syncEngine.deleteItem(clip)
+    tellDeleted([clip])
+  })
+  monitor.setOnItemUpdate((clip) => {
+    events.toOverlay('clipboard:updated', clip)
+    if (getSettings().cloudSyncEnabled) pushes.scheduleUpdate(clip)
+  })
+}
+
+/** The two queues that ask the cloud about clips, each only while the user wants it. */
+function wireAiQueues(
+  { library, syncEngine, events, embeddingService }: CoreServices,
+  pushes: CloudPushSchedule,
+): void {
+  const onUpdated = (clip: ClipboardItem) => {
+    events.toOverlay('clipboard:updated', clip)
+    embeddingService.scheduleIndex(undefined, clip.id)
+    if (getSettings().cloudSyncEnabled) pushes.scheduleSyncMetadataPatch(clip)
+  }
+  const resolveImage = async (clip: ClipboardItem) => {
+    const local = library.resolveImageContent(clip)
+    return local.startsWith('data:image/') ? local : syncEngine.resolveFullResImage(clip)
+  }
+  const mayCaption = () => getSettings().aiEnabled && getSettings().aiImageCaptions
+  imageCaptioner.init({ database: library, resolveImage, onUpdated, canRun: mayCaption })
+  searchContextEnricher.init({ database: library, onUpdated, canRun: () => getSettings().aiEnabled })
+}
+
+/** Connects everything that capture, library and cloud report; answers the waiting cloud writes. */
+export function wireEvents(services: CoreServices): CloudPushSchedule {
+  const { library, syncEngine, events, currentClip } = services
+  const isSyncOn = () => getSettings().cloudSyncEnabled
+  const pushes = new CloudPushSchedule({ library, syncEngine, isSyncOn })
+  library.setOnListItemUpdated((clip) => events.toOverlay('clipboard:updated', clip))
+  wireMonitor(services, pushes)
+  wireAiQueues(services, pushes)
+  wireScreenshots(services)
+  wireSync(services)
+  currentClip.onCurrentClipboardIdChange((id) => events.toOverlay('clipboard:current', id))
+  return pushes
+}
