@@ -21,6 +21,7 @@ export default defineConfig({
           environment: 'node',
           // Real windows on virtual displays: each file has its own, but the machine's cores are shared.
           maxWorkers: 3,
+          sequence: { groupOrder: 1 },
           testTimeout: 60_000,
           hookTimeout: 60_000,
         },
