@@ -34,6 +34,3 @@ export const unsharedClips: ShareSync = {
   members: async () => [],
   shareToCollection: () => Promise.reject(new Error('Sharing is not available yet.')),
 }
-
-/** The people-sharing inbox and the collections shared with other people. */
-export const isSharedCollectionId = (id: string) => id === 'shared-with-me' || id.startsWith('sc-')
