@@ -88,6 +88,11 @@ export async function unpackArchive(
   let entries = 0
   let declared = 0
   let written = 0
+  const folders = new Set<string>()
+  const makeFolder = async (path: string) => {
+    if (!folders.has(path)) await mkdir(path, { recursive: true })
+    folders.add(path)
+  }
   try {
     for await (const entry of archive.eachEntry()) {
       if (++entries > limits.maxEntries) throw new Error(`archive exceeds ${limits.maxEntries} entries`)
@@ -98,12 +103,12 @@ export async function unpackArchive(
       const target = join(folder, path)
       if (!isWithin(folder, target)) throw new Error(`unsafe archive entry: ${name}`)
       if (entryKind(entry, name) === 'directory') {
-        await mkdir(target, { recursive: true })
+        await makeFolder(target)
         continue
       }
       declared += entry.uncompressedSize
       if (declared > maxBytes) throw bomb()
-      await mkdir(dirname(target), { recursive: true })
+      await makeFolder(dirname(target))
       const counted = new Transform({
         transform(chunk: Buffer, _encoding, done) {
           written += chunk.length

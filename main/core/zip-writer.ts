@@ -1,5 +1,7 @@
 import { createReadStream } from 'node:fs'
-import { crc32, createDeflateRaw } from 'node:zlib'
+import { readFile } from 'node:fs/promises'
+import { setImmediate as nextTurn } from 'node:timers/promises'
+import { crc32, createDeflateRaw, deflateRawSync } from 'node:zlib'
 
 export interface ZipEntry {
   /** With "/" between its parts; that of a folder ends in one. */
@@ -23,6 +25,9 @@ const IN_ZIP64 = 0xffffffff
 const WIDE_FROM = 0x80000000
 const VERSION = 45
 const UNIX = 3 << 8
+/** Files up to here are read at once, and written together: a folder of thousands would spend its time on waiting. */
+const SMALL_FILE_BYTES = 64 * 1024
+const LISTED_AT_ONCE = 500
 const UTF8_NAME = 0x0800
 const SIZES_FOLLOW = 0x0008
 const DEFLATED = 8
@@ -96,11 +101,44 @@ function endOfList(entries: number, size: number, offset: number): Buffer {
   return isWide ? Buffer.concat([wideEnd, end]) : end
 }
 
+async function* deflated(path: string, size: number, onRead: (chunk: Buffer) => void): AsyncGenerator<Buffer> {
+  if (size <= SMALL_FILE_BYTES) {
+    const content = await readFile(path)
+    onRead(content)
+    yield deflateRawSync(content)
+    return
+  }
+  const source = createReadStream(path, { highWaterMark: 256 * 1024 })
+  const result = createDeflateRaw()
+  source.on('data', (chunk) => onRead(chunk as Buffer))
+  source.on('error', (error) => result.destroy(error))
+  source.pipe(result)
+  try {
+    yield* result as AsyncIterable<Buffer>
+  } finally {
+    source.destroy()
+  }
+}
+
 /**
- * A zip archive, piece by piece: no file is ever held whole. `onRead` hears of each piece read.
+ * A zip archive, piece by piece: no large file is ever held whole. `onRead` hears of each piece read.
  * Whoever stops taking pieces closes the file that is being read.
  */
 export async function* zipArchive(entries: Iterable<ZipEntry>, onRead?: () => void): AsyncGenerator<Buffer> {
+  let gathered: Buffer[] = []
+  let bytes = 0
+  for await (const piece of zipPieces(entries, onRead)) {
+    gathered.push(piece)
+    bytes += piece.length
+    if (bytes < SMALL_FILE_BYTES) continue
+    yield Buffer.concat(gathered)
+    gathered = []
+    bytes = 0
+  }
+  yield Buffer.concat(gathered)
+}
+
+async function* zipPieces(entries: Iterable<ZipEntry>, onRead?: () => void): AsyncGenerator<Buffer> {
   const written: WrittenEntry[] = []
   let offset = 0
   for (const entry of entries) {
@@ -110,36 +148,28 @@ export async function* zipArchive(entries: Iterable<ZipEntry>, onRead?: () => vo
     written.push(done)
     yield header
     offset += header.length
-    if (entry.path !== undefined) {
-      const source = createReadStream(entry.path, { highWaterMark: 256 * 1024 })
-      const deflated = createDeflateRaw({ level: 6 })
-      source.on('data', (chunk) => {
-        done.crc = crc32(chunk, done.crc)
-        done.size += chunk.length
-        onRead?.()
-      })
-      source.on('error', (error) => deflated.destroy(error))
-      source.pipe(deflated)
-      try {
-        for await (const chunk of deflated as AsyncIterable<Buffer>) {
-          done.compressed += chunk.length
-          yield chunk
-        }
-      } finally {
-        source.destroy()
-      }
-      if (!wide && Math.max(done.size, done.compressed) >= IN_ZIP64)
-        throw new Error(`file grew while it was archived: ${entry.name}`)
-      const sizes = wide ? u64(done.compressed, done.size) : u32(done.compressed, done.size)
-      yield Buffer.concat([u32(0x08074b50, done.crc), sizes])
-      offset += done.compressed + 8 + sizes.length
+    if (entry.path === undefined) continue
+    const content = deflated(entry.path, entry.size, (chunk) => {
+      done.crc = crc32(chunk, done.crc)
+      done.size += chunk.length
+      onRead?.()
+    })
+    for await (const chunk of content) {
+      done.compressed += chunk.length
+      yield chunk
     }
+    if (!wide && Math.max(done.size, done.compressed) >= IN_ZIP64)
+      throw new Error(`file grew while it was archived: ${entry.name}`)
+    const sizes = wide ? u64(done.compressed, done.size) : u32(done.compressed, done.size)
+    yield Buffer.concat([u32(0x08074b50, done.crc), sizes])
+    offset += done.compressed + 8 + sizes.length
   }
   const listAt = offset
-  for (const entry of written) {
-    const header = listedHeader(entry)
-    offset += header.length
-    yield header
+  for (let at = 0; at < written.length; at += LISTED_AT_ONCE) {
+    const list = Buffer.concat(written.slice(at, at + LISTED_AT_ONCE).map(listedHeader))
+    offset += list.length
+    yield list
+    await nextTurn()
   }
   yield endOfList(written.length, offset - listAt, listAt)
 }
