@@ -7,6 +7,8 @@ Gio._promisify(Gio.InputStream.prototype, 'read_bytes_async')
 Gio._promisify(Gio.OutputStream.prototype, 'write_bytes_async')
 
 const READ_BYTES = 1 << 20
+/** About what a socket takes at once; each write copies its bytes. */
+const WRITE_BYTES = 1 << 18
 /** Small parts of a message travel together. */
 const JOIN_BYTES = 1 << 16
 
@@ -20,10 +22,10 @@ async function writeWaiting(): Promise<void> {
   writing = true
   const output = connection.get_output_stream()
   while (waiting.length > 0) {
-    const bytes = new GLib.Bytes(waiting.shift()!)
-    for (let place = 0; place < bytes.get_size();) {
-      const rest = place === 0 ? bytes : GLib.Bytes.new_from_bytes(bytes, place, bytes.get_size() - place)
-      place += await output.write_bytes_async(rest, GLib.PRIORITY_DEFAULT, null)
+    const bytes = waiting.shift()!
+    for (let place = 0; place < bytes.length;) {
+      const next = new GLib.Bytes(bytes.subarray(place, place + WRITE_BYTES))
+      place += await output.write_bytes_async(next, GLib.PRIORITY_DEFAULT, null)
     }
   }
   writing = false
