@@ -24,6 +24,7 @@ import * as retention from './retention.ts'
 import * as preparation from './row-preparation.ts'
 import { migrate } from './schema.ts'
 import { countSmart } from './smart-collections.ts'
+import * as snippets from './snippets.ts'
 import { Store } from './store.ts'
 import { deflateInflatedUpdatedAt } from './timeline-repair.ts'
 import * as upserts from './upsert.ts'
@@ -157,6 +158,14 @@ export class ClipboardDatabase {
   readonly getManualMemberships = this.on(memberships.getManualMemberships)
   readonly upsertMembershipFromCloud = this.on(memberships.upsertMembershipFromCloud)
   readonly deleteMembershipFromCloud = this.on(memberships.deleteMembershipFromCloud)
+
+  // Snippets
+  readonly listSnippets = this.on(snippets.listSnippets)
+  readonly createSnippet = this.on(snippets.createSnippet)
+  readonly updateSnippet = this.on(snippets.updateSnippet)
+  readonly upsertSnippet = this.on(snippets.upsertSnippet)
+  readonly findSnippet = this.on(snippets.findSnippet)
+  readonly deleteSnippet = this.on(snippets.deleteSnippet)
 
   // The history as a file, and copies of the library
   readonly exportData = this.on(historyFile.exportData)
