@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import type { CapturedClip, ImageExif, ItemMetadata } from '../../packages/shared/clip.ts'
 import { computeClipHashFromBytes } from '../core/content-hash.ts'
-import { encodePng, pictureSize, pngDataUrl, type PictureSize } from '../core/pictures.ts'
+import { asPng, encodePng, pictureSize, pngDataUrl, type PictureSize } from '../core/pictures.ts'
 import { clearCopiesFolder, writeClearCopy } from './clear-copies.ts'
 import { stableImageHash } from './clipboard-signature.ts'
 import { buildFileClipFromPaths } from './file-clips.ts'
@@ -54,11 +54,9 @@ export async function tryReadNativeClipboardImage(flavours: Iterable<Uint8Array>
   return null
 }
 
-const isPng = (bytes: Uint8Array) => bytes[0] === 0x89 && bytes[1] === 0x50 && bytes[2] === 0x4e && bytes[3] === 0x47
-
 /** A clip of the clipboard's picture. A PNG is kept byte for byte, so that pasting gives back what was copied. */
 export async function nativeImageToCaptured(image: NativeImage, imageExif?: ImageExif | null): Promise<CapturedClip> {
-  const png = isPng(image.bytes) ? image.bytes : ((await encodePng(image.bytes))?.bytes ?? image.bytes)
+  const png = (await asPng(image.bytes)) ?? image.bytes
   const metadata: ItemMetadata = {
     width: image.width,
     height: image.height,

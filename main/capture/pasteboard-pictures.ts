@@ -17,8 +17,9 @@ function run(argv) {
   for (let at = 0; at < items.count; at++) {
     const item = items.objectAtIndex(at)
     const address = item.stringForType('public.file-url')
-    const url = address.isNil() ? address : $.NSURL.URLWithString(address)
-    if (!url.isNil()) { add(ObjC.unwrap(url.path)); continue }
+    // The Finder names files by number: only this property has their path.
+    const file = address.isNil() ? address : $.NSURL.URLWithString(address).filePathURL
+    if (!file.isNil()) { add(ObjC.unwrap(file.path)); continue }
     for (const [type, extension] of kinds) {
       const picture = item.dataForType(type)
       if (picture.isNil() || Number(picture.length) === 0) continue

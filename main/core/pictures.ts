@@ -56,6 +56,13 @@ export const encodeJpeg = (bytes: Uint8Array, maxSide: number, quality: number) 
 /** A PNG whose longer side is at most `maxSide`; null when the bytes are no picture. */
 export const encodePng = (bytes: Uint8Array, maxSide = Number.MAX_SAFE_INTEGER) => encode(bytes, maxSide)
 
+/** The picture as every program takes it. A PNG stays as it is, with all that it says beside its pixels. */
+export async function asPng(bytes: Uint8Array): Promise<Uint8Array | null> {
+  const isPng = Buffer.from(bytes.subarray(0, 4)).toString('latin1') === '\x89PNG'
+  if (isPng) return (await pictureSize(bytes)) ? bytes : null
+  return (await encodePng(bytes))?.bytes ?? null
+}
+
 /**
  * The picture shrunk to 9 × 8 pixels in BGRA order, from which its near-duplicate key is made. What is see-through
  * counts as grey: else all black icons without a background would share one key.
