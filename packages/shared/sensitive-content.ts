@@ -52,9 +52,9 @@ export function looksSensitive(text: string, hints: SensitiveHints = {}): boolea
   return SENSITIVE_PATTERNS.some((pattern) => pattern.test(sample)) || looksLikePasswordValue(sample)
 }
 
-/** Password managers mark their copies with a "concealed" format. */
+/** Password managers mark their copies with a "concealed" format, on Linux with a hint of this name. */
 export function clipboardFormatsLookConcealed(formats: readonly string[] | null | undefined): boolean {
-  return formats?.some((format) => /concealed/i.test(format)) ?? false
+  return formats?.some((format) => /concealed|passwordManagerHint/i.test(format)) ?? false
 }
 
 const PASSWORD_ATTRIBUTE =
