@@ -3,7 +3,6 @@ import {
   collectionIdsForHash,
   ITEM_COLUMNS,
   LIGHT_COLUMNS,
-  LIST_COLUMNS,
   rowsToRecords,
   rowToItem,
   rowToLightItem,
@@ -12,44 +11,6 @@ import {
 } from './clip-records.ts'
 import { resolveImageContent } from './image-files.ts'
 import type { SqlValue, Store } from './store.ts'
-
-/**
- * One page of the live clips that meet all conditions, newest first. The last two values are limit and offset.
- * The page is chosen from index entries alone; only its own rows are then read.
- */
-export function pageRows(
-  store: Store,
-  join: string,
-  conditions: readonly string[],
-  values: readonly SqlValue[],
-): ClipRow[] {
-  const choose = (index: string) => `
-    SELECT clipboard_items.rowid AS rowid FROM clipboard_items ${index} ${join}
-    ${conditions.length > 0 ? `WHERE ${conditions.join(' AND ')}` : ''}
-    ORDER BY clipboard_items.updated_at DESC LIMIT ? OFFSET ?`
-  const page = store
-    .all<{ rowid: number }>(choose(usableIndex(store, join, choose)), ...values)
-    .map(({ rowid }) => rowid)
-  if (page.length === 0) return []
-  const rows = store.all<ClipRow & { rowid: number }>(
-    `SELECT rowid, ${LIST_COLUMNS} FROM clipboard_items WHERE rowid IN (SELECT value FROM json_each(?))`,
-    JSON.stringify(page),
-  )
-  const byRowid = new Map(rows.map((row) => [row.rowid, row]))
-  return page.flatMap((rowid) => byRowid.get(rowid) ?? [])
-}
-
-/** The engine refuses an index that cannot answer a statement; it then finds its own way. */
-function usableIndex(store: Store, join: string, choose: (index: string) => string): string {
-  if (join) return ''
-  const index = 'INDEXED BY idx_items_live'
-  try {
-    store.statement(choose(index))
-    return index
-  } catch {
-    return ''
-  }
-}
 
 const items = (store: Store, where: string, ...values: SqlValue[]): ClipboardItem[] =>
   rowsToRecords(

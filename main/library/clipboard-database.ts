@@ -22,7 +22,9 @@ import * as memberships from './memberships.ts'
 import * as bin from './recently-deleted.ts'
 import * as retention from './retention.ts'
 import * as preparation from './row-preparation.ts'
+import { listPendingMemberships, prependPendingMembershipGhosts } from './pending-members.ts'
 import { migrate } from './schema.ts'
+import { search, smartSearch } from './search.ts'
 import { countSmart } from './smart-collections.ts'
 import * as snippets from './snippets.ts'
 import { Store } from './store.ts'
@@ -112,6 +114,12 @@ export class ClipboardDatabase {
   readonly getWebsiteFacets = this.on(facets.getWebsiteFacets)
   readonly getUncaptionedImageIds = this.on(captions.getUncaptionedImageIds)
   readonly imageCaptionStats = this.on(captions.imageCaptionStats)
+
+  // Searching
+  readonly search = this.on(search)
+  readonly smartSearch = this.on(smartSearch)
+  readonly listPendingMemberships = this.on(listPendingMemberships)
+  readonly prependPendingMembershipGhosts = this.on(prependPendingMembershipGhosts)
 
   // Recently Deleted, history clear and retention
   readonly softDeleteItem = (id: string) => bin.softDeleteItems(this.store, [id])
