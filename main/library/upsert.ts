@@ -17,6 +17,8 @@ export type UpsertInput = Partial<Omit<ClipboardItem, 'copyCount' | 'collectionI
   copyCount?: number | string
   /** From the cloud: it merges with the same content here instead of counting as another copy. */
   remote?: boolean
+  /** The picture lies in the file that `metadata.imagePath` names already: a new row keeps no second one. */
+  isOffloaded?: boolean
 }
 
 const timeOf = (value: unknown, now: number) => (typeof value === 'number' && Number.isFinite(value) ? value : now)
@@ -39,6 +41,7 @@ function readInput(input: UpsertInput, now: number) {
     copyCount: normalizeCopyCount(input.copyCount),
     id: textOf(input.id) || randomUUID(),
     hash: textOf(input.hash) || computeClipHash(type, content),
+    isOffloaded: input.isOffloaded === true,
     createdAt: timeOf(input.createdAt, now),
     updatedAt: timeOf(input.updatedAt, now),
     isFavorite: input.isFavorite ? 1 : 0,
@@ -75,7 +78,7 @@ function insert(store: Store, clip: Incoming): void {
   insertClip(store, {
     id: clip.id,
     type: clip.type,
-    content: store.cipher.encrypt(clip.content),
+    content: store.cipher.encrypt(clip.isOffloaded ? '' : clip.content),
     ...sealTexts(store, clip, clip.metadata),
     is_favorite: clip.isFavorite,
     is_pinned: clip.isPinned,
