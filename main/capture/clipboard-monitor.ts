@@ -6,6 +6,7 @@ import type { RetentionPolicy } from '../../packages/shared/search-filters.ts'
 import type { ClipboardSnapshot } from '../../platform/clipboard.ts'
 import { appFolders } from '../../platform/folders.ts'
 import type { ClipboardDatabase } from '../library/clipboard-database.ts'
+import { removeImageFile } from '../library/image-files.ts'
 import { normalizeImageMetadata } from '../library/prepared-picture.ts'
 import { AssetStore } from './asset-store.ts'
 import type { CaptureCallbacks } from './capture-context.ts'
@@ -26,6 +27,7 @@ import type { ForegroundSource } from './foreground-source.ts'
 import { DEFAULT_IGNORE_SETTINGS, shouldIgnoreCopy, type IgnoreSettings } from './ignore-rules.ts'
 import { countsAsOwnWrite, DEFAULT_COPY_RULES, judgeCopy } from './judge-copy.ts'
 import { hydratePendingImages } from './pending-images.ts'
+import { writePictureAhead } from './picture-ahead.ts'
 import type { SharedClipboard } from './shared-clipboard.ts'
 import { storeClip } from './store-clip.ts'
 import { isRecentlySyncedDupKey } from './synced-pictures.ts'
@@ -137,8 +139,8 @@ export class ClipboardMonitor {
       clearTimeout(this.#soon)
       this.#soon = setTimeout(() => void this.#clipboard.alone(() => this.#poll()), SETTLE_MS)
     })
-    debugCapture('monitor.start() — interval armed')
-    if (process.env.VELLUMATE_DEBUG_CAPTURE) setTimeout(() => debugCapture('setTimeout(1s) fired'), 1000).unref()
+    debugCapture(() => 'monitor.start() — interval armed')
+    if (process.env.VELLUMATE_DEBUG_CAPTURE) setTimeout(() => debugCapture(() => 'setTimeout(1s) fired'), 1000).unref()
   }
 
   /** Nothing touches the library afterwards, so that it can be closed. */
@@ -209,7 +211,11 @@ export class ClipboardMonitor {
   }
 
   #tick(): void {
-    if (!this.#clipboard.busy) void this.#clipboard.alone(() => this.#poll())
+    const { busy, port, seen } = this.#clipboard
+    const isPaused = this.#needsPrimeOnResume || isCapturePaused(this.#rules.capturePausedUntil)
+    // Ten times a second, so nothing more than this while nothing has changed.
+    if (busy || (!isPaused && port.serial !== null && port.serial === seen.lastSerial)) return
+    void this.#clipboard.alone(() => this.#poll())
   }
 
   /** Looks at the clipboard once. Never rejects. */
@@ -299,36 +305,35 @@ export class ClipboardMonitor {
     const { formats } = snapshot
     const read = await this.#clipboard.readSnapshot(snapshot)
     if (read === undefined) return 'changed'
-    debugCapture(
-      `poll formats=${JSON.stringify(formats)} captured=${read?.type ?? null} textLen=${snapshot.text().length}`,
-    )
+    debugCapture(() => {
+      const textLength = snapshot.text().length
+      return `poll formats=${JSON.stringify(formats)} captured=${read?.type ?? null} textLen=${textLength}`
+    })
     if (!read) return 'handled'
     const clip = { ...read, metadata: await normalizeImageMetadata(read.type, read.content, read.metadata) }
+    const hash = clipIdentityHash(clip)
+    const isDeleted = this.#guardTrashedOnFirstRead && database.hasOnlyDeletedItemWithHash(hash)
+    const judge = () => {
+      const sensitive = this.#settings.detectSensitiveContent && isSensitiveCopy(clip, formats)
+      const isSynced = clip.type === 'image' && isRecentlySyncedDupKey(hash, now)
+      return {
+        sensitive,
+        verdict: judgeCopy({ clip, hash, rest, now, isKeep, sensitive, isSynced, isDeleted }, seen, this.#rules),
+      }
+    }
+    const picture = judge().verdict === 'store' ? await writePictureAhead(database, clip) : null
     if (life !== this.#life) return 'handled'
 
     // Nothing is awaited from here to the end, so that no other copy and no change of settings comes between.
-    const hash = clipIdentityHash(clip)
-    const isFirstRead = this.#guardTrashedOnFirstRead
+    const { sensitive, verdict } = judge()
     this.#guardTrashedOnFirstRead = false
-    const sensitive = this.#settings.detectSensitiveContent && isSensitiveCopy(clip, formats)
-    const copy = {
-      clip,
-      hash,
-      rest,
-      now,
-      isKeep,
-      sensitive,
-      isSynced: clip.type === 'image' && isRecentlySyncedDupKey(hash, now),
-      isDeleted: isFirstRead && database.hasOnlyDeletedItemWithHash(hash),
-    }
-    const verdict = judgeCopy(copy, seen, this.#rules)
     const ownWrite = countsAsOwnWrite(verdict, seen)
     if (verdict === 'store') {
       const metadata = describeCopy(clip, formats, sensitive, tools.platform)
-      const item = storeClip(database, { ...clip, metadata })
+      const item = storeClip(database, { ...clip, metadata }, { hash, picture })
       this.#announce(item)
       this.#finish(item, clip, formats, sensitive)
-    }
+    } else if (picture) removeImageFile(database.store, picture.path)
     seen.rememberLastHash(hash, ownWrite)
     seen.lastPollRest = rest
     return 'handled'

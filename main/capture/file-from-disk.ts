@@ -16,5 +16,5 @@ export async function captureFileFromDisk(
   const clip = await buildFileClipFromPaths([filePath], { autoCaptured: true, captureKind: 'screen-recording' })
   if (isOver()) return null
   const metadata = { ...clip.metadata, ...thisDevice(platform) }
-  return storeClip(database, { ...clip, metadata }, sourceApp)
+  return storeClip(database, { ...clip, metadata }, { sourceApp })
 }

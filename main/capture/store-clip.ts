@@ -1,17 +1,33 @@
 import type { CapturedClip, ClipboardItem } from '../../packages/shared/clip.ts'
 import type { ClipboardDatabase } from '../library/clipboard-database.ts'
+import { removeImageFile } from '../library/image-files.ts'
 import { buildHeuristicSearchContext } from '../library/search-context.ts'
 import { clipIdentityHash } from './clipboard-signature.ts'
+import type { PictureAhead } from './picture-ahead.ts'
+
+/** What is known of a copy before it is stored. */
+export interface Preparation {
+  sourceApp?: string
+  /** Its identity, when that is known already. */
+  hash?: string
+  picture?: PictureAhead | null
+}
 
 /** Puts a copy into the library, its picture into a file. */
 export function storeClip(
   database: ClipboardDatabase,
   clip: CapturedClip,
-  sourceApp: string | null = null,
+  { sourceApp, hash = clipIdentityHash(clip), picture }: Preparation = {},
 ): ClipboardItem {
-  const metadata = { ...clip.metadata, searchContext: buildHeuristicSearchContext({ ...clip, sourceApp }) }
-  // The identity of a picture is that of its look or its bytes, the same on every device.
-  const hash = clip.type === 'image' || clip.rawHash ? clipIdentityHash(clip) : undefined
+  const searchContext = buildHeuristicSearchContext({ ...clip, sourceApp: sourceApp ?? null })
+  const metadata = { ...clip.metadata, searchContext }
+  if (picture) {
+    const { id, path: imagePath } = picture
+    const item = database.upsertItem({ ...clip, id, hash, metadata: { ...metadata, imagePath }, isOffloaded: true })
+    // Another copy of a picture that is there already.
+    if (item.id !== id) removeImageFile(database.store, imagePath)
+    return item
+  }
   const item = database.upsertItem({ ...clip, metadata, sourceApp, hash })
   if (item.type !== 'image' || clip.metadata.pendingImageSrcs?.length) return item
   try {
