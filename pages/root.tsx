@@ -4,6 +4,7 @@ import { ErrorBoundary } from './error-boundary.tsx'
 import { NavigateListener, ShortcutResumeOnLeaveSettings, useRoute } from './navigation.tsx'
 import { OverlayView } from './overlay/overlay-view.tsx'
 import { UpdateHost } from './overlay/update-prompts.tsx'
+import { PreviewListener } from './preview-listener.tsx'
 import { SettingsPage } from './settings-route.tsx'
 import { GlobalToastHost } from './ui/global-toast-host.tsx'
 import { applyTheme, subscribeToSystemTheme } from './ui/theme.ts'
@@ -50,7 +51,12 @@ function App() {
   return (
     <UpdateHost>
       <NavigateListener />
-      {isOverlay && <ShortcutResumeOnLeaveSettings />}
+      {isOverlay && (
+        <>
+          <ShortcutResumeOnLeaveSettings />
+          <PreviewListener />
+        </>
+      )}
       <GlobalToastHost />
       <TooltipHost />
       {isOverlay ? <OverlayRoutes /> : <SettingsPage />}

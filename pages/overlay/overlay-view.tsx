@@ -60,7 +60,7 @@ function Header({ compact, keyboard }: { compact: boolean; keyboard: Keyboard })
     </div>
   )
   return (
-    <header className="overlay-header" data-drag-region="">
+    <header className="overlay-header" data-window-drag="">
       <div className="overlay-header-row">
         <MascotLogo size={compact ? 22 : 28} />
         <div className="overlay-name">

@@ -1,0 +1,19 @@
+import { useEffect } from 'react'
+import { core } from './bridge/vellumate.ts'
+import { navigate } from './navigation.tsx'
+import { startUpdatePreview } from './overlay/update-preview.ts'
+import { UPDATE_PREVIEW_MODES } from './store/app-store.ts'
+
+/** Shows administrators the screens that they asked to see from the settings window. */
+export function PreviewListener() {
+  useEffect(
+    () =>
+      core().app.onRunPreview((request) => {
+        if (request.kind !== 'update') return
+        const mode = UPDATE_PREVIEW_MODES.find((one) => one === request.mode)
+        if (mode) void startUpdatePreview(mode, navigate)
+      }),
+    [],
+  )
+  return null
+}
