@@ -7,7 +7,7 @@ import { isLayerOpen } from '../ui/layers.ts'
 import { requestAskAi } from './ask-ai.ts'
 import { isCaptureGhost } from './capture-placeholder.ts'
 import { copyFeedback } from './copy-feedback.ts'
-import { waitForLoadedQuery } from './loaded-query.ts'
+import { waitForLoadedQuery, waitForShelf } from './loaded-query.ts'
 import { interpretSeparator } from './paste-separator.ts'
 import { deleteWithUndo } from './pending-delete.ts'
 import { MOVING_KEYS, shelfActionOf, type ShelfAction } from './shelf-keys.ts'
@@ -66,7 +66,8 @@ async function enter() {
   }
   const typed = searchQuery.trim()
   if (!typed) {
-    await pasteSelected()
+    // Right after a change of tab the selection is still one that nobody sees any more.
+    if (await waitForShelf()) await pasteSelected()
     return
   }
   const expanded = await core()
@@ -123,32 +124,47 @@ function move(by: number) {
   select(place < 0 ? 0 : place + by)
 }
 
-/** Runs what a key asks for; false when it asks for nothing right now and the key keeps its own meaning. */
-function run(action: ShelfAction, focusSearch: () => void): boolean {
-  const { selectedId, selectedIds, items, settings, searchQuery, previewOpen, updateItem } = store.getState()
+/** Acts on the shelf's clips, which must be in sight. */
+function runOnClips(action: ShelfAction) {
+  const { selectedId, selectedIds, items, isLoading, updateItem } = store.getState()
   const { duplicate, togglePin, toggleFavorite } = core().clipboard
   const changed = (clip: ClipboardItem | null) => {
     if (clip) updateItem(clip)
   }
+  if (isLoading) return
   switch (action.do) {
-    case 'back-out':
-      backOut()
-      return true
     case 'preview':
-      void preview()
-      return true
-    case 'find':
-      focusSearch()
-      return true
+      return void preview()
+    case 'move':
+      return move(action.by)
+    case 'go':
+      return select(action.to === 'first' ? 0 : items.length - 1)
+    case 'copy':
+      return void copySelected()
+    case 'copy-plain':
+      return void copySelectedPlain()
+    case 'delete':
+      return deleteWithUndo(selectedIds.size > 0 ? [...selectedIds] : selectedId ? [selectedId] : [])
+  }
+  if (!selectedId || isCaptureGhost(selectedClip())) return
+  if (action.do === 'duplicate') void duplicate(selectedId).then(toTop)
+  else if (action.do === 'toggle-pin') void togglePin(selectedId).then(changed)
+  else if (action.do === 'toggle-favorite') void toggleFavorite(selectedId).then(changed)
+}
+
+/** Runs what a key asks for; false when the key keeps its own meaning too. */
+function run(action: ShelfAction, focusSearch: () => void): boolean {
+  const { settings, searchQuery, previewOpen } = store.getState()
+  switch (action.do) {
     case 'type':
       // The letter itself still goes to the field, which has the focus by then.
       if (!previewOpen) focusSearch()
       return false
-    case 'move':
-      move(action.by)
+    case 'find':
+      focusSearch()
       return true
-    case 'go':
-      select(action.to === 'first' ? 0 : items.length - 1)
+    case 'back-out':
+      backOut()
       return true
     case 'ask-ai':
       if (settings?.aiEnabled && searchQuery.trim()) requestAskAi(searchQuery)
@@ -160,21 +176,10 @@ function run(action: ShelfAction, focusSearch: () => void): boolean {
     case 'enter-plain':
       void enterPlain()
       return true
-    case 'copy':
-      void copySelected()
-      return true
-    case 'copy-plain':
-      void copySelectedPlain()
-      return true
-    case 'delete':
-      deleteWithUndo(selectedIds.size > 0 ? [...selectedIds] : selectedId ? [selectedId] : [])
+    default:
+      runOnClips(action)
       return true
   }
-  if (!selectedId || isCaptureGhost(selectedClip())) return true
-  if (action.do === 'duplicate') void duplicate(selectedId).then(toTop)
-  else if (action.do === 'toggle-pin') void togglePin(selectedId).then(changed)
-  else void toggleFavorite(selectedId).then(changed)
-  return true
 }
 
 const CONTROL = 'button, a[href], select, input, [role="button"], [role="tab"], [role="slider"], [role="separator"]'

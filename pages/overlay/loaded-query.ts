@@ -1,3 +1,5 @@
+import { useAppStore } from '../store/app-store.ts'
+
 let loaded = ''
 
 /** Notes that the shelf now shows the first results of this search text. */
@@ -7,12 +9,19 @@ export const markQueryLoaded = (query: string) => {
 
 export const isQueryLoaded = (query: string) => loaded === query
 
-/** Waits until the shelf shows the first results of a search text; false when that takes too long. */
-export async function waitForLoadedQuery(query: string, timeoutMs = 1500, pollMs = 25): Promise<boolean> {
+async function waitUntil(holds: () => boolean, timeoutMs: number, pollMs: number): Promise<boolean> {
   const end = Date.now() + timeoutMs
-  while (!isQueryLoaded(query)) {
+  while (!holds()) {
     if (Date.now() >= end) return false
     await new Promise((resolve) => setTimeout(resolve, pollMs))
   }
   return true
 }
+
+/** Waits until the shelf shows the first results of a search text; false when that takes too long. */
+export const waitForLoadedQuery = (query: string, timeoutMs = 1500, pollMs = 25) =>
+  waitUntil(() => isQueryLoaded(query), timeoutMs, pollMs)
+
+/** Waits until the shelf shows the clips of the present tab and filters. */
+export const waitForShelf = (timeoutMs = 1500, pollMs = 25) =>
+  waitUntil(() => !useAppStore.getState().isLoading, timeoutMs, pollMs)

@@ -7,7 +7,6 @@ import { useAppStore } from '../store/app-store.ts'
 import { IconButton } from '../ui/button.tsx'
 import { classNames } from '../ui/class-names.ts'
 import { CloseIcon, PauseIcon, SettingsIcon, SnippetIcon } from '../ui/icons.tsx'
-import { applyTheme, subscribeToSystemTheme } from '../ui/theme.ts'
 import { useClipboardData } from './clipboard-data.ts'
 import { ClipPreviewModal } from './clip-preview.tsx'
 import { CollectionTabs, SharedCollectionPeople } from './collection-tabs.tsx'
@@ -158,15 +157,6 @@ function useOverlayVisibility() {
   }, [setOverlayVisible, setPreviewOpen])
 }
 
-function useThemeSetting() {
-  const theme = useAppStore((state) => state.settings?.theme)
-  useEffect(() => {
-    if (!theme) return
-    applyTheme(theme)
-    return subscribeToSystemTheme(() => applyTheme(theme))
-  }, [theme])
-}
-
 export function OverlayView() {
   const { refresh, loadMore, loadNewer, firstItemIndex, hasNewer } = useClipboardData()
   const keyboard = useKeyboardNavigation()
@@ -175,7 +165,6 @@ export function OverlayView() {
   const cardSize = useAppStore((state) => state.settings?.cardSize ?? 'large')
   const isNewStyle = useAppStore((state) => state.settings?.v2Ui ?? false)
   useOverlayVisibility()
-  useThemeSetting()
 
   if (!isVisible) return null
   const style: CSSProperties = isVertical ? {} : { height: horizontalShelfHeight(cardSize) }

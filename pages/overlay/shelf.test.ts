@@ -76,6 +76,28 @@ describe('keyboard alone', () => {
   })
 })
 
+test('the clear button drops what was still being typed', async () => {
+  const { page, core, close } = await openShelf()
+  const field = page.getByRole('textbox', { name: 'Search clips' })
+  await page.keyboard.type('bread')
+  await page.getByRole('button', { name: 'Clear search' }).click()
+  expect(await field.inputValue()).toBe('')
+  await page.waitForTimeout(300)
+  expect(core.callsOf('clipboard:search')).toHaveLength(1)
+  await close()
+})
+
+test('draws nothing while hidden, and begins with the newest clip when shown again', async () => {
+  const { page, core, push, press, selected, close } = await openShelf()
+  await press('ArrowRight', 'ArrowRight')
+  await push('overlay:visibility', false)
+  await page.getByRole('main').waitFor({ state: 'detached' })
+  await push('overlay:visibility', true)
+  expect(await selected().innerText()).toContain('Ready for review')
+  expect(core.callsOf('clipboard:search')).toHaveLength(1)
+  await close()
+})
+
 describe('the pointer', () => {
   test('selects one, several and a range, and several are pasted in the order of their selection', async () => {
     const { page, core, card, press, close } = await openShelf()

@@ -1,0 +1,24 @@
+const HTML_DOC_RE = /^\s*<(?:html|head|meta|body|div|span|p|table|ul|ol|li|h[1-6]|br|a\s|!doctype)/i
+const CLOSING_TAG = /<\/[a-z][\w-]*\s*>/i
+
+/** Whether a text reads as markup, which nobody wants to see on a card. */
+export const looksLikeHtmlDoc = (text: string) => HTML_DOC_RE.test(text) && CLOSING_TAG.test(text)
+
+const REFERENCES: Partial<Record<string, string>> = { nbsp: ' ', amp: '&', lt: '<', gt: '>', quot: '"' }
+
+function decodeReference(reference: string, name: string): string {
+  if (!name.startsWith('#')) return REFERENCES[name] ?? reference
+  const code = Number(name.slice(1))
+  return code <= 0x10ffff ? String.fromCodePoint(code) : reference
+}
+
+/** What an HTML document says; the text as it is when it says nothing. */
+export function stripHtmlForDisplay(text: string): string {
+  const said = text
+    .replace(/<(style|script)\b[^>]*>[\s\S]*?<\/\1\s*>/gi, ' ')
+    .replace(/<[^>]*>/g, ' ')
+    .replace(/&(nbsp|amp|lt|gt|quot|#\d+);/g, decodeReference)
+    .replace(/\s+/g, ' ')
+    .trim()
+  return said || text
+}
