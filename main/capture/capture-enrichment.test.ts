@@ -10,11 +10,13 @@ import { ClipboardDatabase } from '../library/clipboard-database.ts'
 import { AssetStore } from './asset-store.ts'
 import type { CaptureCallbacks, ClipProgress } from './capture-context.ts'
 import { enrichCapture, type EnrichmentContext } from './capture-enrichment.ts'
+import { clearCopiesFolder, writeClearCopy } from './clear-copies.ts'
 import { reconcileStuckFileTransfers } from './file-transfers.ts'
 import { UNKNOWN_SOURCE } from './foreground-record.ts'
 import { DEFAULT_IGNORE_SETTINGS, shouldIgnoreCopy, type IgnoreSettings } from './ignore-rules.ts'
 import { hydratePendingImages } from './pending-images.ts'
 import { storeClip } from './store-clip.ts'
+import { sweepClearCopies } from './sweep-clear-copies.ts'
 import { isRecentlySyncedDupKey, markSyncedDupKey } from './synced-pictures.ts'
 
 let folder = ''
@@ -216,6 +218,20 @@ describe('pictures that a copied page only names', () => {
     expect(database.getItem(id)?.content).toBe('')
     expect(heard.at(-1)).toMatchObject(['onClipProgress', { loaded: 0, clear: true }])
   })
+})
+
+it('removes pictures in the clear that no clip lists, after a day', async () => {
+  const folder = await clearCopiesFolder('remote')
+  const [kept, trashed, unlisted] = await Promise.all(
+    ['kept', 'trashed', 'unlisted'].map((name) => writeClearCopy(folder, `${name}.png`, Buffer.from('x'))),
+  )
+  const store = (path: string) =>
+    storeClip(database, { ...textClip(JSON.stringify([path]), { paths: [path] }), type: 'file' })
+  store(kept!)
+  database.softDeleteItem(store(trashed!).id)
+  expect(await sweepClearCopies(database)).toBe(0)
+  expect(await sweepClearCopies(database, Date.now() + 25 * 60 * 60_000)).toBe(1)
+  expect([kept, trashed, unlisted].map((path) => existsSync(path!))).toEqual([true, true, false])
 })
 
 it('knows pictures from other devices for two minutes, by their look', () => {

@@ -30,6 +30,7 @@ import { hydratePendingImages } from './pending-images.ts'
 import { writePictureAhead } from './picture-ahead.ts'
 import type { SharedClipboard } from './shared-clipboard.ts'
 import { storeClip } from './store-clip.ts'
+import { sweepClearCopies } from './sweep-clear-copies.ts'
 import { isRecentlySyncedDupKey } from './synced-pictures.ts'
 
 const POLL_MS = 100
@@ -37,6 +38,8 @@ const POLL_MS = 100
 const SETTLE_MS = 10
 /** After a burst of copies, retention runs once. */
 const RETENTION_DELAY_MS = 2000
+/** Once the start is over. */
+const SWEEP_DELAY_MS = 60_000
 /** A busy program or a full disk may do better in a moment; beyond that, reading the same state again is no use. */
 const MAX_ATTEMPTS = 3
 
@@ -66,6 +69,7 @@ export class ClipboardMonitor {
   #interval: NodeJS.Timeout | undefined
   #soon: NodeJS.Timeout | undefined
   #retentionTimer: NodeJS.Timeout | undefined
+  #sweepTimer: NodeJS.Timeout | undefined
   #stopListening = () => {}
   /** Replaced when the monitor stops: work that began before must not go on. */
   #life = {}
@@ -139,6 +143,11 @@ export class ClipboardMonitor {
       clearTimeout(this.#soon)
       this.#soon = setTimeout(() => void this.#clipboard.alone(() => this.#poll()), SETTLE_MS)
     })
+    this.#sweepTimer = setTimeout(() => {
+      sweepClearCopies(this.#context.database).catch((error: Error) => {
+        console.error('[clipboard] old pictures could not be removed:', error.message)
+      })
+    }, SWEEP_DELAY_MS)
     debugCapture(() => 'monitor.start() — interval armed')
     if (process.env.VELLUMATE_DEBUG_CAPTURE) setTimeout(() => debugCapture(() => 'setTimeout(1s) fired'), 1000).unref()
   }
@@ -150,6 +159,7 @@ export class ClipboardMonitor {
     clearInterval(this.#interval)
     clearTimeout(this.#soon)
     clearTimeout(this.#retentionTimer)
+    clearTimeout(this.#sweepTimer)
     this.#interval = undefined
     this.#stopListening()
   }
