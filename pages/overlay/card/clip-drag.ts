@@ -1,4 +1,5 @@
 import type { ClipboardListItem } from '../../../packages/shared/clip.ts'
+import { replaceTags } from './html-text.ts'
 
 /** Both carry the ids of the dragged clips as a JSON list; some targets only let the first through. */
 export const CLIP_DRAG_MIME = 'text/x-vellumate-clip'
@@ -71,7 +72,7 @@ function draggedParts({ type, content, metadata }: ClipboardListItem): { html?: 
     return picture ? { html: `<p><img src="${escapeQuoted(picture)}"></p>` } : {}
   }
   if (type === 'html' || type === 'richtext') {
-    const plain = metadata.plainText || content.replace(/<[^>]*>/g, '')
+    const plain = metadata.plainText || replaceTags(content)
     // Lines that only stand for attached files.
     const isBare = plain.trim() === '' || plain.trim().startsWith('📎')
     return { html: content, ...(!isBare && { plain }) }
