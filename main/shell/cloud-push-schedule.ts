@@ -51,7 +51,7 @@ export class CloudPushSchedule {
   }
 
   stop(): void {
-    for (const id of [...this.#pending.keys()]) this.forget(id)
+    for (const id of this.#pending.keys()) this.forget(id)
   }
 
   #arm(item: ClipboardItem, kind: Pending['kind'], handoff: boolean, wait: number): void {

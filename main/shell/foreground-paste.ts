@@ -1,0 +1,79 @@
+import { QUICK_PASTE_SLOT_COUNT } from '../../packages/shared/quick-paste-accelerators.ts'
+import type { ClipboardItem } from '../../packages/shared/clip.ts'
+import { writeToClipboard } from '../capture/write-clipboard.ts'
+import { getSettings } from '../core/settings-store.ts'
+import { StorageSkippedError } from '../sync/sync-engine.ts'
+import type { CoreServices } from './core-services.ts'
+import { makeClipLocal } from './local-clip.ts'
+import { overlayLog } from './overlay-log.ts'
+import type { ForegroundPaste } from './shell-services.ts'
+
+/** The overlay gives the focus back first. */
+export const PASTE_AFTER_HIDE_MS = 300
+const PASTE_AFTER_SHORTCUT_MS = 200
+
+export type ForegroundPasteDeps = Pick<
+  CoreServices,
+  'library' | 'clipboard' | 'syncEngine' | 'overlay' | 'pasteAutomation' | 'currentClip' | 'noteLocalCopy'
+>
+
+export function createForegroundPaste(deps: ForegroundPasteDeps): ForegroundPaste {
+  const { library, clipboard, syncEngine, overlay, pasteAutomation, currentClip } = deps
+  let visibleOrder: string[] = []
+
+  function finishShortcutPaste(autoPaste: boolean): void {
+    if (!autoPaste) return
+    const isShown = overlay.isOverlayVisible()
+    if (isShown) overlay.hideOverlay()
+    setTimeout(pasteAutomation.simulatePaste, isShown ? PASTE_AFTER_HIDE_MS : PASTE_AFTER_SHORTCUT_MS)
+  }
+
+  async function pasteItem(item: ClipboardItem, { bumpToFront = true, autoPaste = true }): Promise<boolean> {
+    const { pasteWithoutFormatting, quickPasteAutoPaste } = getSettings()
+    let clip: ClipboardItem
+    try {
+      clip = await makeClipLocal(deps, item)
+      const written = await writeToClipboard(clipboard, clip, { plainTextOnly: pasteWithoutFormatting })
+      if (!written) throw new Error('it holds nothing that can be pasted')
+    } catch (error) {
+      const what = error instanceof StorageSkippedError ? 'materialization skipped:' : 'materialization failed:'
+      console.warn(`[paste-item] ${what}`, (error as Error).message)
+      return false
+    }
+    if (bumpToFront) clip = library.bumpItem(clip.id) ?? clip
+    deps.noteLocalCopy()
+    void syncEngine.publishCopyEvent(clip)
+    currentClip.setCurrentClipboardId(clip.id)
+    finishShortcutPaste(autoPaste && quickPasteAutoPaste !== false)
+    return true
+  }
+
+  async function pasteItemById(id: string, options = {}): Promise<boolean> {
+    const item = library.getItem(id)
+    return item ? pasteItem(item, options) : false
+  }
+
+  /** What the user sees in the shelf counts; before it was ever shown, the newest clips do. */
+  function resolveQuickPasteItem(slot: number): ClipboardItem | null {
+    if (!Number.isInteger(slot) || slot < 1 || slot > QUICK_PASTE_SLOT_COUNT) return null
+    const seen = visibleOrder[slot - 1]
+    const clip = seen && !library.isTrashed(seen) ? library.getItem(seen) : null
+    return clip ?? library.getQuickPasteItems(getSettings().quickPasteSource, QUICK_PASTE_SLOT_COUNT)[slot - 1] ?? null
+  }
+
+  return {
+    pasteItemById,
+    finishShortcutPaste,
+    async performQuickPaste(slot) {
+      if (!getSettings().quickPasteEnabled) return false
+      const item = resolveQuickPasteItem(slot)
+      overlayLog(`quick-paste slot ${slot}: ${item ? `id=${item.id}` : 'no item'}`)
+      // The order stays, so that the keys go on pointing at the same clips.
+      return item ? pasteItem(item, { bumpToFront: false }) : false
+    },
+    setQuickPasteVisibleOrder(ids) {
+      visibleOrder = ids.filter(Boolean).slice(0, QUICK_PASTE_SLOT_COUNT)
+    },
+    getQuickPasteVisibleOrder: () => [...visibleOrder],
+  }
+}

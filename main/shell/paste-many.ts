@@ -1,0 +1,149 @@
+/** Several clips as one thing to paste: files when all of them are files or pictures, else one rich text. */
+import type { ClipboardItem } from '../../packages/shared/clip.ts'
+import type { IpcResult } from '../../packages/shared/vellumate-api.ts'
+import { extractImgDataUrl, isDataUrl, toPlainText } from '../capture/html-text.ts'
+import { inlineHtmlImages } from '../capture/remote-images.ts'
+import {
+  clipImageDataUrl,
+  compactImagesToHtml,
+  hasImageFileExtension,
+  imageClipToTempFile,
+  imgTagsHtml,
+  isBinaryPasteClip,
+  isVellumateAttachPlaceholderText,
+} from '../capture/paste-several.ts'
+import { writeFilePaths, writeRich } from '../capture/write-clipboard.ts'
+import { getSettings } from '../core/settings-store.ts'
+import { StorageSkippedError } from '../sync/sync-engine.ts'
+import type { CoreServices } from './core-services.ts'
+import { fileClipNames } from './file-clip-names.ts'
+
+export interface GatherDeps extends Pick<CoreServices, 'library' | 'clipboard' | 'syncEngine'> {
+  notifySkip(message: string): void
+}
+
+interface Part {
+  text?: string
+  html: string
+}
+
+const NOTHING = { ok: false, error: 'Selected clips have no vellumate content' } as const
+
+const escapeHtml = (text: string) =>
+  text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;').replaceAll('"', '&quot;')
+const paragraph = (text: string) => `<p>${escapeHtml(text).replaceAll('\n', '<br>')}</p>`
+const isHtmlKind = ({ type }: ClipboardItem) => type === 'html' || type === 'richtext'
+const isPictureUrl = (text: string) => /^\s*data:image\//i.test(text)
+
+/** The clip with its picture read back from disk, in full size where that can be had. */
+async function withPicture({ library, syncEngine }: GatherDeps, clip: ClipboardItem): Promise<ClipboardItem> {
+  if (clip.type !== 'image') return clip
+  if (clip.metadata.storagePath) await syncEngine.resolveFullResImage(clip)
+  const fresh = library.getItem(clip.id) ?? clip
+  return { ...fresh, content: library.resolveImageContent(fresh) || fresh.content }
+}
+
+async function filesOf(deps: GatherDeps, clip: ClipboardItem): Promise<string[]> {
+  if (clip.type === 'file') {
+    try {
+      return await deps.syncEngine.materializeFileClip(clip)
+    } catch (error) {
+      if (error instanceof StorageSkippedError) deps.notifySkip(error.message)
+      else console.warn('[pasteMany] a file clip has no files here:', (error as Error).message)
+      return []
+    }
+  }
+  const { thumbnail } = clip.metadata
+  const sources = isHtmlKind(clip)
+    ? [clipImageDataUrl(clip) ?? '']
+    : [clip.content, typeof thumbnail === 'string' ? thumbnail : '']
+  for (const content of sources) {
+    const path = await imageClipToTempFile({ ...clip, type: 'image', content })
+    if (path) return [path]
+  }
+  console.warn('[pasteMany] a picture could not become a file; all clips go as rich text')
+  return []
+}
+
+function namesPart(clip: ClipboardItem): Part | null {
+  const names = fileClipNames(clip).filter((name) => !hasImageFileExtension(name))
+  const text = names.map((name) => `📎 ${name}`).join('\n')
+  return text ? { text, html: paragraph(text) } : null
+}
+
+async function htmlPart(clip: ClipboardItem): Promise<Part | null> {
+  const text = toPlainText(clip)
+  if (isVellumateAttachPlaceholderText(text)) return null
+  const picture = !text || isDataUrl(text) ? (extractImgDataUrl(clip.content) ?? clipImageDataUrl(clip)) : null
+  if (picture) return { html: imgTagsHtml([picture]) }
+  return { ...(text && !isDataUrl(text) && { text }), html: await inlineHtmlImages(clip.content) }
+}
+
+/** How one clip appears in the rich text; `paths` are its files, undefined for a clip that stands for none. */
+async function richPart(clip: ClipboardItem, paths: readonly string[] | undefined): Promise<Part | null> {
+  if (paths?.length) {
+    const pictures = await compactImagesToHtml(paths)
+    if (pictures) return { html: pictures }
+  }
+  if (isHtmlKind(clip)) return htmlPart(clip)
+  if (clip.type === 'image') {
+    const picture = clipImageDataUrl(clip)
+    return picture ? { html: imgTagsHtml([picture]) } : null
+  }
+  if (clip.type === 'file') return namesPart(clip)
+  const text = toPlainText(clip)
+  if (!text || isVellumateAttachPlaceholderText(text)) return null
+  // A text that only looks like a picture's address to a machine goes as text like any other.
+  return isPictureUrl(text) ? { html: imgTagsHtml([text.trim()]) } : { text, html: paragraph(text) }
+}
+
+/** Puts the clips on the clipboard as one item, in their order. */
+export async function gatherClips(
+  deps: GatherDeps,
+  found: readonly ClipboardItem[],
+  separator: string,
+): Promise<IpcResult<{ text: string; count: number }>> {
+  const { clipboard } = deps
+  const clips = await Promise.all(found.map((clip) => withPicture(deps, clip)))
+  const isText = (clip: ClipboardItem) => !isBinaryPasteClip(clip)
+  const texts = clips.filter((clip) => isText(clip) && !isVellumateAttachPlaceholderText(toPlainText(clip)))
+
+  const paths = new Set<string>()
+  const filesByClip = new Map<ClipboardItem, string[]>()
+  const isRepeat = new Set<ClipboardItem>()
+  for (const clip of clips) {
+    if (isText(clip)) continue
+    const files = await filesOf(deps, clip)
+    const added = files.filter((path) => !paths.has(path))
+    for (const path of added) paths.add(path)
+    filesByClip.set(clip, added)
+    if (files.length > 0 && added.length === 0) isRepeat.add(clip)
+  }
+  // A picture that could not become a file would be missing without a word; inside rich text it still arrives.
+  const isMissing = ([clip, files]: [ClipboardItem, string[]]) =>
+    clip.type !== 'file' && files.length === 0 && !isRepeat.has(clip)
+
+  if (paths.size > 0 && texts.length === 0 && ![...filesByClip].some(isMissing)) {
+    await clipboard.alone(async () => {
+      await writeFilePaths(clipboard, [...paths])
+      await clipboard.takeNote()
+    })
+    return { ok: true, text: '', count: paths.size }
+  }
+
+  const parts: Part[] = []
+  for (const clip of clips) {
+    const part = isRepeat.has(clip) ? null : await richPart(clip, filesByClip.get(clip))
+    if (part) parts.push(part)
+  }
+  const text = parts.flatMap((part) => part.text ?? []).join(separator === '\n' ? '\n\n' : separator)
+  const html = parts.map((part) => part.html).join('')
+  console.log(`[pasteMany] rich text: ${text.length} characters, ${html.length} of HTML`)
+  if (!text.trim() && !html.trim()) return NOTHING
+  await writeRich(
+    clipboard,
+    { text: text || ' ', html: html || text },
+    { plainTextOnly: getSettings().pasteWithoutFormatting },
+  )
+  return { ok: true, text, count: found.length }
+}

@@ -1,0 +1,44 @@
+/** Who invited this user: the first referral code that came with a link is kept until an account is made here. */
+import { WEB_SITE_URL } from '../../packages/shared/app-constants.ts'
+import { PersistedStore } from '../core/persisted-store.ts'
+
+const REFERRAL_CODE_MIN = 4
+const REFERRAL_CODE_MAX = 16
+
+const store = new PersistedStore<{ pendingRef?: string }>('referral', {})
+
+export function normalizeReferralCode(raw: unknown): string | null {
+  if (typeof raw !== 'string') return null
+  const code = raw.toLowerCase().replace(/[^a-z\d]/g, '')
+  return code.length >= REFERRAL_CODE_MIN && code.length <= REFERRAL_CODE_MAX ? code : null
+}
+
+function codeIn(link: string): string | null {
+  if (URL.canParse(link)) return normalizeReferralCode(new URL(link).searchParams.get('ref'))
+  const query = link.slice(link.indexOf('?') + 1)
+  // What reads as neither address nor query may be the code itself.
+  return normalizeReferralCode(new URLSearchParams(query).get('ref')) ?? normalizeReferralCode(link)
+}
+
+/** The code in a link; the first one ever seen is kept. */
+export function captureReferralFromUrl(url: string): string | null {
+  const code = codeIn(url)
+  if (code && !store.read().pendingRef) store.update({ pendingRef: code })
+  return code
+}
+
+/** The first code among launch arguments, else the one kept earlier. */
+export function captureReferralFromArgv(args: readonly unknown[]): string | null {
+  const site = WEB_SITE_URL && new URL(WEB_SITE_URL).host
+  for (const arg of args) {
+    if (typeof arg !== 'string') continue
+    const isLink = arg.includes('://')
+    const value = arg.slice(arg.indexOf('ref=') + 'ref='.length)
+    if (!arg.includes('ref=') && !arg.startsWith('vellumate:') && !(site && arg.includes(site))) continue
+    const code = captureReferralFromUrl(isLink ? arg : `vellumate://invite?ref=${value}`)
+    if (code) return code
+  }
+  return getPendingReferral()
+}
+
+export const getPendingReferral = (): string | null => store.read().pendingRef || null
