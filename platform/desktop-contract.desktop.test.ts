@@ -42,7 +42,8 @@ async function linuxWorld(): Promise<World> {
   const key = (name: string) => display.run('xdotool', 'key', name)
   return {
     desktop,
-    copy: async (text) => void (await display.run('sh', '-c', `printf %s '${text}' | xclip -selection clipboard >/dev/null 2>&1`)),
+    copy: async (text) =>
+      void (await display.run('sh', '-c', `printf %s '${text}' | xclip -selection clipboard >/dev/null 2>&1`)),
     paste: () => display.run('xclip', '-selection', 'clipboard', '-o'),
     press: async (accelerator) => void (await key(accelerator.replace('CommandOrControl', 'ctrl').toLowerCase())),
     answerBox: async (name, show) => {

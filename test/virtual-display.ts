@@ -52,6 +52,13 @@ export async function startTestDisplay({ bus = false, size = '1440x900' } = {}):
   const { display, stop: stopDisplay } = await startVirtualDisplay(size)
   const session = bus ? await startBus() : undefined
   const started: ChildProcess[] = []
+  const endPrograms = () => {
+    for (const program of started) program.kill()
+    session?.process.kill()
+    stopDisplay()
+  }
+  // Test runs that are cut short must leave nothing behind either.
+  process.once('exit', endPrograms)
 
   const before = { ...process.env }
   Object.assign(process.env, {
@@ -90,9 +97,8 @@ export async function startTestDisplay({ bus = false, size = '1440x900' } = {}):
       return { text: () => JSON.parse(last) as string }
     },
     async stop() {
-      for (const program of started) program.kill()
-      session?.process.kill()
-      stopDisplay()
+      process.off('exit', endPrograms)
+      endPrograms()
       for (const name of Object.keys(process.env)) if (!(name in before)) delete process.env[name]
       Object.assign(process.env, before)
       rmSync(home, { recursive: true, force: true, maxRetries: 5 })

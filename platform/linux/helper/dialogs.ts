@@ -4,6 +4,7 @@ import Gtk from 'gi://Gtk?version=3.0'
 import type { FileFilter, MessageBox } from '../../dialogs.ts'
 import type { HelperOperations } from '../protocol.ts'
 import type { Served } from '../wire.ts'
+import { callBus, hearBus } from './bus.ts'
 import { core } from './core.ts'
 import { serverTime } from './screen.ts'
 import { parentFor } from './windows.ts'
@@ -89,12 +90,6 @@ const BUS = ['org.freedesktop.DBus', '/org/freedesktop/DBus', 'org.freedesktop.D
 const noticesShown = new Map<number, number>()
 let readsMarkup = false
 
-function callBus(to: readonly [string, string, string], name: string, args: GLib.Variant | null): Promise<unknown[]> {
-  return Gio.DBus.session
-    .call(...to, name, args, null, Gio.DBusCallFlags.NONE, 1000, null)
-    .then((answer) => answer.recursiveUnpack() as unknown[])
-}
-
 /** Whether somebody shows notices here or could be started to. */
 export async function watchNotices(): Promise<boolean> {
   try {
@@ -103,19 +98,11 @@ export async function watchNotices(): Promise<boolean> {
     if (![...running, ...startable].includes(NOTICES[0])) return false
     const [abilities] = (await callBus(NOTICES, 'GetCapabilities', null)) as [string[]]
     readsMarkup = abilities.includes('body-markup')
-    const hear = (member: string, heard: (id: number) => void) =>
-      Gio.DBus.session.signal_subscribe(
-        null,
-        NOTICES[2],
-        member,
-        NOTICES[1],
-        null,
-        Gio.DBusSignalFlags.NONE,
-        (_bus, _sender, _path, _interface, _member, args) => {
-          const id = noticesShown.get((args.deepUnpack() as [number])[0])
-          if (id !== undefined) heard(id)
-        },
-      )
+    const hear = (signal: string, heard: (id: number) => void) =>
+      hearBus('session', NOTICES[2], signal, ([shown]) => {
+        const id = noticesShown.get(shown as number)
+        if (id !== undefined) heard(id)
+      })
     hear('ActionInvoked', (id) => core.tell('dialogs.notice-clicked', id))
     hear('NotificationClosed', (id) => {
       core.tell('dialogs.notice-closed', id)

@@ -11,7 +11,7 @@ import { dragOperations } from './drag.ts'
 import { keyboardOperations, stopHook } from './keyboard.ts'
 import { menuOperations } from './menus.ts'
 import { openPageContext } from './page-context.ts'
-import { look, setDark, systemPrefersDark, watchScreen } from './screen.ts'
+import { look, systemPrefersDark, watchScreen } from './screen.ts'
 import { secretOperations } from './secrets.ts'
 import { releaseShortcuts, shortcutOperations, startShortcuts } from './shortcuts.ts'
 import { closeWindows, windowOfView, windowOperations } from './windows.ts'
@@ -55,7 +55,6 @@ GLib.set_prgname('vellumate')
 core.serve({
   start,
   'screen.look': look,
-  'screen.setDark': setDark,
   ...windowOperations,
   ...clipboardOperations,
   ...shortcutOperations,

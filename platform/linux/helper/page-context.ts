@@ -67,6 +67,8 @@ async function answerRequest(request: URISchemeRequest): Promise<void> {
   let length = 0
   let type = 'application/octet-stream'
   const headers = Soup.MessageHeaders.new(Soup.MessageHeadersType.RESPONSE)
+  // Our pages stand on another origin.
+  headers.append('access-control-allow-origin', '*')
   try {
     const answer = await core.ask('media.request', { url: request.get_uri(), method: request.get_http_method() })
     if (answer.file !== undefined) {

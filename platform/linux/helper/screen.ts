@@ -1,9 +1,9 @@
 import Gdk from 'gi://Gdk?version=3.0'
 import GdkX11 from 'gi://GdkX11?version=3.0'
-import Gio from 'gi://Gio?version=2.0'
 import GLib from 'gi://GLib?version=2.0'
 import Gtk from 'gi://Gtk?version=3.0'
 import type { Bounds, Display, ScreenLook } from '../../screen.ts'
+import { callBus, hearBus } from './bus.ts'
 import { core } from './core.ts'
 
 const display = () => Gdk.Display.get_default()!
@@ -42,53 +42,19 @@ export function serverTime(): number {
   return GdkX11.x11_get_server_time(clock)
 }
 
-function hear(bus: Gio.BusType, from: string, member: string, heard: (value: unknown) => void, path?: string): void {
-  Gio.bus_get(bus, null, (_source, result) => {
-    try {
-      const [sender, name] = from.split(' ') as [string, string]
-      Gio.bus_get_finish(result).signal_subscribe(
-        sender,
-        name,
-        member,
-        path ?? null,
-        null,
-        Gio.DBusSignalFlags.NONE,
-        (_bus, _sender, _path, _interface, _member, args) => heard(args.deepUnpack()),
-      )
-    } catch {
-      // No such bus, as in a container: nothing to hear.
-    }
-  })
-}
-
-const PORTAL = ['org.freedesktop.portal.Desktop', '/org/freedesktop/portal/desktop'] as const
 const APPEARANCE = 'org.freedesktop.appearance'
+const PORTAL_SETTINGS = 'org.freedesktop.portal.Settings'
+const PORTAL = ['org.freedesktop.portal.Desktop', '/org/freedesktop/portal/desktop', PORTAL_SETTINGS] as const
 const PREFERS_DARK = 1
 
-/** The colour scheme that the user chose for the whole desktop, in portal terms; false where nobody tells. */
+/** The colour scheme that the user chose for the whole desktop; where nobody tells, the theme's name does. */
 export async function systemPrefersDark(): Promise<boolean> {
   try {
-    const bus = await Gio.bus_get(Gio.BusType.SESSION, null)
-    const answer = await bus.call(
-      ...PORTAL,
-      'org.freedesktop.portal.Settings',
-      'Read',
-      new GLib.Variant('(ss)', [APPEARANCE, 'color-scheme']),
-      null,
-      Gio.DBusCallFlags.NONE,
-      1000,
-      null,
-    )
-    const [scheme] = answer.recursiveUnpack() as unknown as [unknown]
+    const [scheme] = await callBus(PORTAL, 'Read', new GLib.Variant('(ss)', [APPEARANCE, 'color-scheme']))
     return scheme === PREFERS_DARK
   } catch {
     return Gtk.Settings.get_default()!.gtk_theme_name?.toLowerCase().endsWith('-dark') ?? false
   }
-}
-
-/** GTK's own preference is what pages go by. */
-export function setDark(dark: boolean): void {
-  Gtk.Settings.get_default()!.gtk_application_prefer_dark_theme = dark
 }
 
 export function watchScreen(): void {
@@ -96,19 +62,15 @@ export function watchScreen(): void {
   for (const signal of ['monitors-changed', 'size-changed'] as const)
     screen.connect(signal, () => core.tell('screen.displays-changed'))
 
-  const { SYSTEM, SESSION } = Gio.BusType
-  const login = 'org.freedesktop.login1'
-  hear(SYSTEM, `${login} ${login}.Manager`, 'PrepareForSleep', (args) => {
-    if ((args as [boolean])[0] === false) core.tell('screen.resume')
+  hearBus('system', 'org.freedesktop.login1.Manager', 'PrepareForSleep', ([asleep]) => {
+    if (asleep === false) core.tell('screen.resume')
   })
-  hear(SYSTEM, `${login} ${login}.Session`, 'Unlock', () => core.tell('screen.unlock'))
+  hearBus('system', 'org.freedesktop.login1.Session', 'Unlock', () => core.tell('screen.unlock'))
   for (const saver of ['org.freedesktop.ScreenSaver', 'org.gnome.ScreenSaver'])
-    hear(SESSION, `${saver} ${saver}`, 'ActiveChanged', (args) => {
-      if ((args as [boolean])[0] === false) core.tell('screen.unlock')
+    hearBus('session', saver, 'ActiveChanged', ([active]) => {
+      if (active === false) core.tell('screen.unlock')
     })
-  hear(SESSION, `${PORTAL[0]} org.freedesktop.portal.Settings`, 'SettingChanged', (args) => {
-    const [space, key] = args as [string, string]
-    if (space !== APPEARANCE || key !== 'color-scheme') return
-    void systemPrefersDark().then((dark) => core.tell('screen.system-dark', dark))
+  hearBus('session', PORTAL_SETTINGS, 'SettingChanged', ([space, key, scheme]) => {
+    if (space === APPEARANCE && key === 'color-scheme') core.tell('screen.system-dark', scheme === PREFERS_DARK)
   })
 }

@@ -93,6 +93,7 @@ class HelperWindow {
   }
 
   place({ x, y, width, height }: Bounds): void {
+    this.#following = false
     this.frame.resize(width, height)
     this.frame.move(x, y)
   }
@@ -147,9 +148,10 @@ class HelperWindow {
     const start = pointerState()
     const [x, y] = this.frame.get_position()
     GLib.timeout_add(GLib.PRIORITY_DEFAULT, FRAME_MS, () => {
+      if (!this.#following || !windows.has(this.id)) return GLib.SOURCE_REMOVE
       const now = pointerState()
-      this.#following = (now.mask & Gdk.ModifierType.BUTTON1_MASK) !== 0 && windows.has(this.id)
-      if (windows.has(this.id)) this.frame.move(x + now.x - start.x, y + now.y - start.y)
+      this.frame.move(x + now.x - start.x, y + now.y - start.y)
+      this.#following = (now.mask & Gdk.ModifierType.BUTTON1_MASK) !== 0
       return this.#following
     })
   }
@@ -172,8 +174,20 @@ export function windowOfView(view: WebView | null): number | null {
   return null
 }
 
+/** GTK's own preference is what pages go by. */
+function setDark(dark: boolean): void {
+  Gtk.Settings.get_default()!.gtk_application_prefer_dark_theme = dark
+  for (const { kind, page } of windows.values()) if (kind === 'overlay') paintOverlay(page.view)
+}
+
 export function closeWindows(): void {
   for (const { frame } of windows.values()) frame.hide()
+}
+
+/** Without a compositor nothing is see-through: what the page leaves open then has the panels' colour. */
+function paintOverlay(view: WebView): void {
+  const panel = Gtk.Settings.get_default()!.gtk_application_prefer_dark_theme ? '#0c0c0f' : '#f7f7f8'
+  view.set_background_color(colour(view.get_screen().is_composited() ? '#00000000' : panel))
 }
 
 function createOverlay(id: number, { bounds }: WindowOptions['overlay']): void {
@@ -185,11 +199,10 @@ function createOverlay(id: number, { bounds }: WindowOptions['overlay']): void {
   frame.set_skip_pager_hint(true)
   frame.set_title('Vellumate')
   const visual = frame.get_screen().get_rgba_visual()
-  if (visual && frame.get_screen().is_composited()) {
-    frame.set_visual(visual)
-    frame.set_app_paintable(true)
-    page.view.set_background_color(colour('#00000000'))
-  }
+  if (visual) frame.set_visual(visual)
+  frame.set_app_paintable(true)
+  paintOverlay(page.view)
+  frame.get_screen().connect('composited-changed', () => windows.has(id) && paintOverlay(page.view))
   windows.set(id, window)
   window.place(bounds)
   // The page has to have its size and be drawn before the first show.
@@ -227,6 +240,7 @@ function find(id: number): HelperWindow {
 }
 
 export const windowOperations = {
+  'screen.setDark': setDark,
   'window.setRules': setRules,
   'window.create': (id, kind, options) =>
     kind === 'overlay'

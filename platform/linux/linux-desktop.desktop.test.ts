@@ -1,0 +1,273 @@
+import { once } from 'node:events'
+import { existsSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { createServer, type Server } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, it, vi } from 'vitest'
+import { startTestDisplay, type TestDisplay } from '../../test/virtual-display.ts'
+import type { Desktop } from '../desktop.ts'
+import type { DesktopWindow } from '../windows.ts'
+import { createLinuxDesktop } from './linux-desktop.ts'
+
+/** The parts of a desktop that show notices and tray icons; prints what reaches them. */
+const SHELL = `
+const { Gio, GLib } = imports.gi
+const shell = {
+  Notify(app, replaces, icon, title, body) {
+    print(JSON.stringify({ title, body }))
+    let clicks = 0
+    GLib.timeout_add(0, 50, () => {
+      notices.emit_signal('ActionInvoked', new GLib.Variant('(us)', [7, 'default']))
+      return ++clicks < 100
+    })
+    return 7
+  },
+  GetCapabilities: () => ['body-markup', 'actions'],
+  RegisterStatusNotifierItemAsync: ([path], call) => {
+    print(JSON.stringify([call.get_sender(), path + '/Menu']))
+    call.return_value(null)
+  },
+  get IsStatusNotifierHostRegistered() { return true },
+  get ProtocolVersion() { return 0 },
+}
+// Kept here, or they would be collected.
+const published = []
+const publish = (name, path, methods) => {
+  const object = Gio.DBusExportedObject.wrapJSObject('<node><interface name="' + name + '">' + methods + '</interface></node>', shell)
+  object.export(Gio.DBus.session, path)
+  published.push(object)
+  return object
+}
+const text = (name, type, way) => '<arg name="' + name + '" type="' + type + '" direction="' + way + '"/>'
+const notices = publish('org.freedesktop.Notifications', '/org/freedesktop/Notifications',
+  '<method name="Notify">' + ['s', 'u', 's', 's', 's', 'as', 'a{sv}', 'i'].map((type, i) => text('a' + i, type, 'in')).join('') +
+  text('id', 'u', 'out') + '</method><method name="GetCapabilities">' + text('all', 'as', 'out') + '</method>' +
+  '<signal name="ActionInvoked"><arg type="u"/><arg type="s"/></signal>')
+publish('org.kde.StatusNotifierWatcher', '/StatusNotifierWatcher',
+  '<method name="RegisterStatusNotifierItem">' + text('item', 's', 'in') + '</method>' +
+  '<property name="IsStatusNotifierHostRegistered" type="b" access="read"/><property name="ProtocolVersion" type="i" access="read"/>' +
+  '<signal name="StatusNotifierHostRegistered"/>')
+let owned = 0
+const acquired = () => ++owned === 2 && print('ready')
+for (const name of ['org.freedesktop.Notifications', 'org.kde.StatusNotifierWatcher'])
+  Gio.bus_own_name(Gio.BusType.SESSION, name, 0, null, acquired, null)
+new GLib.MainLoop(null, false).run()`
+
+/** A window that prints which files are dropped on it. */
+const DROP_TARGET = `
+imports.gi.versions.Gtk = '3.0'
+const { Gtk, Gdk } = imports.gi
+Gtk.init(null)
+const window = new Gtk.Window({ title: 'Drop here', default_width: 300, default_height: 200 })
+window.drag_dest_set(Gtk.DestDefaults.ALL, null, Gdk.DragAction.COPY)
+window.drag_dest_add_uri_targets()
+window.connect('drag-data-received', (widget, context, x, y, data) => print(JSON.stringify(data.get_uris())))
+window.connect('drag-motion', () => print('over'))
+window.connect('map-event', () => print('ready'))
+window.move(900, 50)
+window.show_all()
+Gtk.main()`
+
+const PAGE = `<!doctype html><title>Page</title><body style="margin:0">
+<b id="card" draggable="true" style="display:block;width:200px;height:100px;background:gold">card</b>
+<a id="web" target="_blank" href="https://example.com/page" style="position:absolute;left:300px;top:10px">web</a>
+<a id="login" target="_blank" href="https://login.invalid/start" style="position:absolute;left:400px;top:10px">login</a>
+<input style="position:absolute;left:0;top:150px">
+<script>
+  seen = []
+  onkeydown = ({ key }) => seen.push(key)
+  ondragstart = (event) => { event.preventDefault(); dragged = true }
+</script>`
+
+let display: TestDisplay
+let desktop: Desktop
+let window: DesktopWindow
+let server: Server
+let shellPrints: string[]
+const soon = (check: () => void | Promise<void>) => vi.waitFor(check, { timeout: 15_000, interval: 20 })
+
+beforeAll(async () => {
+  display = await startTestDisplay({ bus: true })
+  const shell = display.open('gjs', '-c', SHELL)
+  shellPrints = []
+  shell.stdout!.on('data', (text: Buffer) => shellPrints.push(...String(text).trim().split('\n')))
+  await soon(() => expect(shellPrints).toContain('ready'))
+
+  server = createServer((_request, response) => response.setHeader('content-type', 'text/html').end(PAGE))
+  await once(server.listen(0, '127.0.0.1'), 'listening')
+
+  desktop = createLinuxDesktop()
+  desktop.media.registerScheme('clip-media')
+  await desktop.app.ready()
+  desktop.windows.setPageRules({ popupHosts: ['login.invalid'], permissions: [] })
+  window = desktop.windows.create('overlay', { bounds: { x: 0, y: 500, width: 600, height: 300 } })
+  const loaded = new Promise<void>((resolve) => window.once('page-loaded', resolve))
+  void window.loadUrl(`http://localhost:${(server.address() as AddressInfo).port}/`)
+  await loaded
+  await window.show()
+  await soon(async () => expect(await display.run('xdotool', 'getactivewindow', 'getwindowname')).toBe('Vellumate'))
+})
+afterAll(async () => {
+  server?.close()
+  await display?.stop()
+})
+
+const click = (x: number, y: number) =>
+  display.run('xdotool', 'mousemove', String(x), String(500 + y), 'click', '1').then(() => {})
+
+it('waits for no program that owns the clipboard and does not answer', async () => {
+  const owner = display.open('xclip', '-quiet', '-selection', 'clipboard', '/etc/hostname')
+  await soon(async () =>
+    expect(await display.run('xclip', '-selection', 'clipboard', '-o', '-t', 'TARGETS')).toBeTruthy(),
+  )
+  owner.kill('SIGSTOP')
+  // Another owner first, so that the silent one is asked afresh.
+  const reading = desktop.clipboard.snapshot()
+  const started = performance.now()
+  await desktop.screen.look()
+  expect(performance.now() - started).toBeLessThan(1000)
+  await reading
+  owner.kill('SIGCONT')
+})
+
+it('lets the page see the theme, be pictured and follow the pointer', async () => {
+  const dark = 'matchMedia("(prefers-color-scheme: dark)").matches'
+  for (const theme of ['dark', 'light'] as const) {
+    await desktop.screen.setThemeSource(theme)
+    await soon(async () => expect(await window.evaluate(dark)).toBe(theme === 'dark'))
+  }
+  expect(
+    Buffer.from(await window.capturePage())
+      .subarray(1, 4)
+      .toString(),
+  ).toBe('PNG')
+
+  await display.run('xdotool', 'mousemove', '300', '700', 'mousedown', '1')
+  await window.beginMove()
+  await display.run('xdotool', 'mousemove', '400', '650')
+  await soon(() => expect(window.bounds).toEqual({ x: 100, y: 450, width: 600, height: 300 }))
+  await display.run('xdotool', 'mouseup', '1')
+  await window.setBounds({ x: 0, y: 500, width: 600, height: 300 })
+})
+
+it('keeps some keys from the page', async () => {
+  const keys: string[] = []
+  window.on('key', (accelerator) => keys.push(accelerator))
+  await window.consumeKeys(['CommandOrControl+,', 'CommandOrControl+W'])
+  for (const key of ['ctrl+comma', 'ctrl+w', 'ctrl+shift+w', 'x']) await display.run('xdotool', 'key', key)
+  await soon(async () => expect(await window.evaluate('seen.at(-1)')).toBe('x'))
+  expect(keys).toEqual(['CommandOrControl+,', 'CommandOrControl+W'])
+  expect(await window.evaluate('seen')).toEqual(['Control', 'Control', 'Control', 'Shift', 'W', 'x'])
+})
+
+it('opens sign-in pages in a window of their own and no other page', async () => {
+  const created: string[] = []
+  const refused: string[] = []
+  desktop.windows.on('window-created', ({ kind }) => created.push(kind))
+  window.on('link-refused', (url) => refused.push(url))
+  await click(310, 20)
+  await soon(() => expect(refused).toEqual(['https://example.com/page']))
+  await click(410, 20)
+  await soon(() => expect(created).toEqual(['popup']))
+  const popup = desktop.windows.all.find(({ kind }) => kind === 'popup')!
+  expect(await popup.evaluate('typeof vellumate')).toBe('undefined')
+  await popup.destroy()
+})
+
+it('serves the media scheme to images and fetch', async () => {
+  desktop.media.handleScheme(async ({ url }) =>
+    url.endsWith('?n=found')
+      ? {
+          status: 200,
+          headers: { 'content-type': 'text/plain', 'x-content-type-options': 'nosniff' },
+          body: { bytes: Buffer.from('icon') },
+        }
+      : { status: 404 },
+  )
+  const load = (name: string) =>
+    `fetch("clip-media://icon/app?n=${name}").then(async (r) => [r.status, r.headers.get("content-type"), await r.text()])`
+  expect(await window.evaluate(load('found'))).toEqual([200, 'text/plain', 'icon'])
+  expect(await window.evaluate(load('lost'))).toEqual([404, null, ''])
+})
+
+it('saves what a page downloads where the core says, for the user alone', async () => {
+  const path = join(display.home, 'key.txt')
+  desktop.media.handleDownloads(async (name) => (name === 'Vellumate Key.txt' ? path : undefined))
+  const download = (name: string) =>
+    `void Object.assign(document.createElement('a'), { download: '${name}', href: URL.createObjectURL(new Blob(['secret'])) }).click()`
+  await window.evaluate(download('other.txt'))
+  await window.evaluate(download('Vellumate Key.txt'))
+  await soon(() => expect(existsSync(path)).toBe(true))
+  expect([readFileSync(path, 'utf8'), statSync(path).mode & 0o777]).toEqual(['secret', 0o600])
+})
+
+it('drags files into another program', async () => {
+  const target = display.open('gjs', '-c', DROP_TARGET)
+  const prints: string[] = []
+  target.stdout!.on('data', (text: Buffer) => prints.push(...String(text).trim().split('\n')))
+  await soon(() => expect(prints).toEqual(['ready']))
+  const file = join(display.home, 'a file.txt')
+  writeFileSync(file, '')
+  const ended: DesktopWindow[] = []
+  desktop.drag.on('drag-ended', (from) => ended.push(from))
+
+  const move = (x: number, y: number) => display.run('xdotool', 'mousemove', String(x), String(y))
+  await move(50, 550)
+  await display.run('xdotool', 'mousedown', '1')
+  await move(70, 560)
+  await move(90, 570)
+  await soon(async () => expect(await window.evaluate('window.dragged')).toBe(true))
+  await desktop.drag.startFileDrag(window, [file])
+  let x = 1000
+  await soon(async () => {
+    await move(x++, 150)
+    expect(prints).toContain('over')
+  })
+  await display.run('xdotool', 'mouseup', '1')
+  await soon(() => expect(ended).toEqual([window]))
+  await soon(() => expect(prints.at(-1)).toBe(JSON.stringify([`file://${file.replace(' ', '%20')}`])))
+})
+
+it('hears keys typed anywhere, once asked to', async () => {
+  const typed: string[] = []
+  desktop.keyboard.on('keydown', ({ code, character, shift }) => typed.push(`${code}${character}${shift}`))
+  expect([await desktop.keyboard.hookAvailable(), await desktop.keyboard.startHook()]).toEqual([true, true])
+  await soon(async () => {
+    await display.run('xdotool', 'key', 'a')
+    expect(typed).toContain('30afalse')
+  })
+  typed.length = 0
+  await display.run('xdotool', 'keydown', 'shift')
+  expect(await desktop.keyboard.modifiersHeld()).toBe(true)
+  await display.run('xdotool', 'key', '1')
+  await soon(() => expect(typed).toContain('2!true'))
+  await display.run('xdotool', 'keyup', 'shift')
+  expect(await desktop.keyboard.modifiersHeld()).toBe(false)
+})
+
+it('shows notices as plain text and hears the click', async () => {
+  expect(desktop.dialogs.noticesSupported).toBe(true)
+  const clicked = new Promise<void>((resolve) => {
+    void desktop.dialogs.notify({ title: 'New device', body: '<b>Ann</b> & Bob', onClick: resolve })
+  })
+  await clicked
+  expect(JSON.parse(shellPrints.at(-1)!)).toEqual({ title: 'New device', body: '&lt;b&gt;Ann&lt;/b&gt; &amp; Bob' })
+})
+
+it('shows a tray icon whose menu can be picked from', async () => {
+  const picked: string[] = []
+  await desktop.menus.createTray(join(display.home, 'missing.png'))
+  const menu = [{ label: 'snake_case & more', pick: () => picked.push('first') }, 'separator'] as const
+  await desktop.menus.setTrayMenu(menu)
+  await soon(() => expect(shellPrints.at(-1)).toContain('/Menu'))
+  const [sender, path] = JSON.parse(shellPrints.at(-1)!) as [string, string]
+  const call = (method: string, ...args: string[]) => {
+    const place = ['--session', '--dest', sender, '--object-path', path]
+    return display.run('gdbus', 'call', ...place, '--method', `com.canonical.dbusmenu.${method}`, '--', ...args)
+  }
+  const layout = await call('GetLayout', '0', '-1', '[]')
+  const [, id] = /\((\d+), \{[^}]*snake/.exec(layout)!
+  await call('Event', id!, 'clicked', '<0>', '0')
+  await soon(() => expect(picked).toEqual(['first']))
+  await desktop.menus.destroyTray()
+})
