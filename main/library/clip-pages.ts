@@ -8,10 +8,14 @@ export interface Selection {
   values: readonly SqlValue[]
 }
 
-export const narrowed = ({ join, conditions, values }: Selection, condition: string, value: SqlValue): Selection => ({
+export const narrowed = (
+  { join, conditions, values }: Selection,
+  condition: string,
+  ...added: SqlValue[]
+): Selection => ({
   join,
   conditions: [...conditions, condition],
-  values: [...values, value],
+  values: [...values, ...added],
 })
 
 /**

@@ -6,7 +6,7 @@ import {
 } from '../../packages/shared/search-filters.ts'
 import { readPage, type Selection } from './clip-pages.ts'
 import { rowsToRecords, rowToListItem } from './clip-records.ts'
-import { findPage } from './full-text-search.ts'
+import { findPage, type SearchScope } from './full-text-search.ts'
 import { scheduleThumbnailBackfill } from './lazy-thumbnails.ts'
 import { prependPendingMembershipGhosts } from './pending-members.ts'
 import { parseSearchQuery, type ParsedSearchQuery, type TimeRange } from './query-language.ts'
@@ -35,7 +35,7 @@ function collectionSelection(store: Store, id: string | undefined): Selection {
   return { join, conditions: [], values: [id] }
 }
 
-function selectionOf(store: Store, scope: Scope): Selection {
+function selectionOf(store: Store, scope: Scope): SearchScope {
   const { join, conditions, values } = collectionSelection(store, scope.collectionId)
   const asked: [condition: string, ...values: SqlValue[]][] = []
   if (scope.type) asked.push(['clipboard_items.type = ?', scope.type])
@@ -44,11 +44,11 @@ function selectionOf(store: Store, scope: Scope): Selection {
   if (scope.devicePlatforms?.length)
     asked.push(['device_platform IN (SELECT value FROM json_each(?))', JSON.stringify(scope.devicePlatforms)])
   if (scope.kind) asked.push(['clip_kind = ?', scope.kind])
-  if (scope.created) asked.push(['created_at BETWEEN ? AND ?', scope.created.startMs, scope.created.endMs])
   return {
     join,
     conditions: [...conditions, ...asked.map(([condition]) => condition)],
     values: [...values, ...asked.flatMap(([, ...bound]) => bound)],
+    created: scope.created,
   }
 }
 
@@ -75,51 +75,42 @@ export function smartSearch(
 ): ClipboardListItem[] {
   if (!filters.query.trim()) return search(store, filters, limit, offset)
   const parsed = parseSearchQuery(filters.query, now)
-  const candidateLimit = Math.max(MIN_CANDIDATES, offset + 3 * limit)
-  const find = (query: string) => findCandidates(store, { ...filters, query }, parsed, candidateLimit)
-  const narrow = (items: ClipboardListItem[]) =>
-    applyStructuredFilters(items, parsed, { explicitKind: filters.kind, explicitType: filters.type })
-
-  let candidates = find(parsed.stripped)
-  if (candidates.length === 0 && parsed.stripped !== filters.query) candidates = find(filters.query)
-  if (candidates.length === 0 && parsed.hasStructuredHints) candidates = find('')
-  if (candidates.length === 0) return []
-
-  let found = narrow(candidates)
-  if (found.length === 0 && parsed.hasStructuredHints) {
-    const newest = find('')
-    found = narrow(newest)
-    const { timeRange } = parsed
-    if (found.length === 0 && parsed.kindHint && timeRange)
-      found = newest.filter(({ createdAt }) => createdAt >= timeRange.startMs && createdAt <= timeRange.endMs)
-  }
-  if (found.length === 0 && parsed.timeRange) {
-    const { timeRange } = parsed
-    found = candidates.filter((item) => matchesMentionedDates(item, timeRange))
-  }
+  const found = findMeant(store, filters, parsed, Math.max(MIN_CANDIDATES, offset + 3 * limit))
   const ranked = rankClipboardItems(found, parsed.stripped, undefined, now)
   const answers = ranked.length > 0 ? ranked : found.toSorted((a, b) => b.updatedAt - a.updatedAt)
   return answers.slice(offset, offset + limit)
 }
 
 /**
- * The newest clips that match. When there are more than are looked at, those that the query's time, type or kind
- * leaves over may lie further back: they are asked for by name.
+ * The clips that a query means, at most `limit` in each attempt. Where its words and hints together find nothing, the
+ * hints alone count, then its time alone, then a day that a text mentions.
  */
-function findCandidates(
+function findMeant(
   store: Store,
   filters: SearchFilters,
-  { timeRange, typeHint, kindHint }: ParsedSearchQuery,
+  parsed: ParsedSearchQuery,
   limit: number,
 ): ClipboardListItem[] {
-  const newest = search(store, filters, limit)
-  if (newest.length < limit || !(timeRange || typeHint || kindHint)) return newest
-  const scope: Scope = {
-    ...filters,
-    type: filters.type ?? typeHint ?? undefined,
-    kind: filters.kind ?? kindHint ?? undefined,
-    created: timeRange,
-  }
-  const known = new Set(newest.map(({ id }) => id))
-  return [...newest, ...search(store, scope, limit).filter(({ id }) => !known.has(id))]
+  const { stripped, timeRange } = parsed
+  // Asked of the library, not of the newest matches: many newer clips may hold the same words.
+  const type = filters.type ?? parsed.typeHint ?? undefined
+  const kind = filters.kind ?? parsed.kindHint ?? undefined
+  const hinted = (query: string) =>
+    applyStructuredFilters(search(store, { ...filters, query, type, kind, created: timeRange }, limit), parsed, {
+      explicitKind: filters.kind,
+      explicitType: filters.type,
+    })
+
+  let found = hinted(stripped)
+  if (found.length > 0 || !parsed.hasStructuredHints) return found
+  found = hinted('')
+  const holdsWords = () => search(store, { ...filters, query: stripped }, limit)
+  // "Code" and "link" name a kind of clip, but texts say them too: whoever typed a title wants to see it.
+  if (!timeRange) return [...new Map([...found, ...holdsWords()].map((item) => [item.id, item])).values()]
+  if (found.length > 0) return found
+  if (parsed.kindHint) found = search(store, { ...filters, query: '', created: timeRange }, limit)
+  if (found.length > 0) return found
+  const matches = holdsWords()
+  const candidates = matches.length > 0 ? matches : search(store, { ...filters, query: '' }, limit)
+  return candidates.filter((item) => matchesMentionedDates(item, timeRange))
 }
