@@ -1,4 +1,4 @@
-import { useEffect, useRef, type RefObject } from 'react'
+import { useEffect, useLayoutEffect, useRef, type RefObject } from 'react'
 
 interface Layer {
   holds: (target: Node) => boolean
@@ -75,7 +75,8 @@ export function useLayer({ open: isOpen, onClose, root, opener, trapsFocus }: La
     latestClose.current = onClose
   })
 
-  useEffect(() => {
+  // Before what opens takes the focus, so that it can be given back.
+  useLayoutEffect(() => {
     if (!isOpen) return
     const before = document.activeElement
     const element = root.current

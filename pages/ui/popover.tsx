@@ -65,8 +65,9 @@ export function Popover({ open, onClose, opener, align, className, children, ...
     }
     place()
     if (!box.contains(document.activeElement)) {
-      const first = box.querySelector<HTMLElement>('[data-autofocus], button, input, textarea, [tabindex="0"]')
-      ;(first ?? box).focus({ preventScroll: true })
+      const wanted = box.querySelector<HTMLElement>('[data-autofocus]')
+      const first = box.querySelector<HTMLElement>('button, input, textarea, [tabindex="0"]')
+      ;(wanted ?? first ?? box).focus({ preventScroll: true })
     }
     const observer = new ResizeObserver(place)
     observer.observe(box)
