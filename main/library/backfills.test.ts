@@ -27,7 +27,7 @@ test('thumbnails come for the pictures that a list showed', async () => {
   library.setOnListItemUpdated(updated)
   library.scheduleThumbnailBackfill(library.getAllItems())
   library.scheduleThumbnailBackfill(library.getAllItems())
-  expect(vi.getTimerCount()).toBe(2)
+  expect(library.store.queuedThumbnails.size).toBe(2)
   vi.runAllTimers()
   vi.useRealTimers()
   await vi.waitUntil(() => updated.mock.calls.length === 1 && library.getItem('broken')!.metadata.thumbnailError)

@@ -16,8 +16,8 @@ function* addProvenance(store: Store, onDone: () => void) {
   addCrashBreadcrumb('search', 'provenance_backfill_start')
   let [updated, examined] = [0, 0]
   for (const row of eachClip(store, "deleted_at IS NULL AND type IN ('text', 'code', 'url')")) {
-    examined++
-    const metadata = openTexts(store, row)?.metadata
+    if (row) examined++
+    const metadata = row && openTexts(store, row)?.metadata
     const content = metadata && !metadata.provenance ? store.cipher.decrypt(row.content) : ''
     if (metadata && content) {
       const title = textOf(metadata.sourceWindowTitle) || null
@@ -40,8 +40,8 @@ function* refreshContexts(store: Store, onEnrich?: (id: string) => void) {
   addCrashBreadcrumb('search', 'search_context_backfill_start')
   let [updated, examined] = [0, 0]
   for (const row of eachClip(store, 'deleted_at IS NULL')) {
-    examined++
-    const clip = openTexts(store, row)
+    if (row) examined++
+    const clip = row && openTexts(store, row)
     if (clip && recordOf(clip.metadata.searchContext).source !== 'cloud-ai') {
       const { type, source_app: sourceApp, created_at: createdAt } = row
       const searchContext = buildHeuristicSearchContext({ ...clip, type, sourceApp, createdAt })

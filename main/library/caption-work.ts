@@ -2,6 +2,7 @@ import type { ClipType } from '../../packages/shared/clip.ts'
 import { isUncaptionedVisualForSearch } from '../../packages/shared/clip-media.ts'
 import type { ImageCaptionStats } from '../../packages/shared/search-filters.ts'
 import { readableMetadata } from './clip-records.ts'
+import { metadataFacts } from './metadata-facts.ts'
 import type { Store } from './store.ts'
 
 const MOST_ATTEMPTS = 3
@@ -28,14 +29,15 @@ export function getUncaptionedImageIds(store: Store, limit: number, { retryPoiso
 }
 
 export function imageCaptionStats(store: Store): ImageCaptionStats {
-  const stats = { total: 0, captioned: 0, failed: 0 }
-  for (const { metadata: stored } of store.all<{ metadata: string }>(
-    "SELECT metadata FROM clipboard_items WHERE type = 'image'",
-  )) {
-    const metadata = readableMetadata(store, stored)
-    stats.total++
-    if (metadata?.captioned === true) stats.captioned++
-    else if (metadata?.captionError && typeof metadata.captionError === 'string') stats.failed++
+  const captions = store
+    .all<{ rowid: number }>("SELECT rowid FROM clipboard_items WHERE type = 'image'")
+    .map(({ rowid }) => metadataFacts(store, rowid).caption)
+  const total = captions.length
+  const captioned = captions.filter((caption) => caption === 'there').length
+  return {
+    total,
+    captioned,
+    pending: total - captioned,
+    failed: captions.filter((caption) => caption === 'failed').length,
   }
-  return { ...stats, pending: stats.total - stats.captioned }
 }

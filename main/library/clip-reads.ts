@@ -10,6 +10,7 @@ import {
   type ClipRow,
 } from './clip-records.ts'
 import { resolveImageContent } from './image-files.ts'
+import { countSmart } from './smart-collections.ts'
 import type { SqlValue, Store } from './store.ts'
 
 const items = (store: Store, where: string, ...values: SqlValue[]): ClipboardItem[] =>
@@ -83,7 +84,7 @@ const count = (store: Store, where: string, ...values: SqlValue[]) =>
   store.get<{ count: number }>(`SELECT count(*) AS count FROM clipboard_items WHERE ${where}`, ...values)!.count
 
 export const countItemsSince = (store: Store, since: number) => count(store, 'created_at >= ?', since)
-export const countActiveItems = (store: Store) => count(store, 'deleted_at IS NULL')
+export const countActiveItems = (store: Store) => countSmart(store, {})
 
 /** The clips behind the numbered quick-paste shortcuts, whole. */
 export function getQuickPasteItems(store: Store, source: string, limit = 10): ClipboardItem[] {
@@ -98,5 +99,5 @@ export function getQuickPasteItems(store: Store, source: string, limit = 10): Cl
 
 export const getStats = (store: Store) =>
   store.get<{ totalItems: number; totalCollections: number }>(`
-    SELECT (SELECT count(*) FROM clipboard_items) AS totalItems,
+    SELECT (SELECT coalesce(sum(count), 0) FROM clip_counts) AS totalItems,
       (SELECT count(*) FROM collections WHERE is_system = 0) AS totalCollections`)!

@@ -1,4 +1,5 @@
 import type { ClipRow } from './clip-records.ts'
+import { scheduleIndexUpkeep } from './full-text-index.ts'
 import type { Store } from './store.ts'
 
 /** The columns of `clipboard_items`. */
@@ -21,7 +22,10 @@ export type NewClip = Partial<ClipColumns> & Omit<ClipRow, 'is_favorite' | 'is_p
 export function insertClip(store: Store, clip: NewClip, { ignore = false } = {}): boolean {
   const names = Object.keys(clip)
   const sql = `INSERT ${ignore ? 'OR IGNORE ' : ''}INTO clipboard_items (${names}) VALUES (${names.map(() => '?')})`
-  return store.run(sql, ...Object.values(clip)) > 0
+  const { changes, lastInsertRowid } = store.statement(sql).run(...Object.values(clip))
+  scheduleIndexUpkeep(store)
+  store.metadataFacts.delete(Number(lastInsertRowid)) // The number may have been an erased clip's.
+  return changes > 0
 }
 
 /** Sets some columns of one clip; the rest stay. */
@@ -30,6 +34,10 @@ export function updateClip(store: Store, id: string, columns: Partial<ClipColumn
   if (names.length === 0) return
   const sql = `UPDATE clipboard_items SET ${names.map((name) => `${name} = ?`).join(', ')} WHERE id = ?`
   store.run(sql, ...Object.values(columns), id)
+  if (columns.search_text !== undefined) scheduleIndexUpkeep(store)
+  if (columns.metadata === undefined || store.metadataFacts.size === 0) return
+  const row = store.get<{ rowid: number }>('SELECT rowid FROM clipboard_items WHERE id = ?', id)
+  if (row) store.metadataFacts.delete(row.rowid)
 }
 
 export const clipRow = (store: Store, id: string): ClipColumns | undefined =>

@@ -59,6 +59,7 @@ export class ClipboardDatabase {
     preparation.scheduleSearchIndexBackfill(this.store)
     preparation.scheduleDeviceEntityBackfill(this.store)
     preparation.scheduleSensitiveTextSealing(this.store)
+    facets.learnWebsites(this.store)
   }
 
   close() {

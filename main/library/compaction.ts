@@ -6,6 +6,7 @@ export function vacuum(store: Store): void {
   try {
     store.db.pragma('wal_checkpoint(TRUNCATE)')
     store.db.exec('VACUUM')
+    store.metadataFacts.clear()
     store.transaction(() => rebuildFullTextIndex(store))
   } catch (error) {
     console.warn(`[db-durability] VACUUM failed: ${(error as Error).message}`)

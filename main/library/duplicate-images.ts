@@ -5,6 +5,7 @@ import { parseMetadata } from './clip-records.ts'
 import { clipRow, updateClip } from './clip-table.ts'
 import { mergeItemMetadata } from './clip-updates.ts'
 import { eraseClips, type ErasedClip } from './erase-clips.ts'
+import { textOf } from './metadata-values.ts'
 import { pictureKey } from './prepared-picture.ts'
 import { groupSimilarPictures } from './similar-pictures.ts'
 import { eachClip, inSlices } from './slices.ts'
@@ -30,9 +31,9 @@ function* collapseSimilarImages(store: Store): Generator<void, ErasedClip[]> {
   const pictures: KeyedPicture[] = []
   let images = 0
   for (const row of eachClip(store, "deleted_at IS NULL AND type = 'image'")) {
-    images++
-    const key = parseMetadata(store, row.metadata).dupKey
-    if (typeof key === 'string' && key) pictures.push({ id: row.id, hash: row.hash, key, createdAt: row.created_at })
+    const key = row && textOf(parseMetadata(store, row.metadata).dupKey)
+    if (row) images++
+    if (row && key) pictures.push({ id: row.id, hash: row.hash, key, createdAt: row.created_at })
     yield
   }
   pictures.sort((a, b) => a.createdAt - b.createdAt)

@@ -1,8 +1,9 @@
 import type { ItemMetadata } from '../../packages/shared/clip.ts'
 import type { DeviceFacet, SourceAppFacet, WebsiteFacet } from '../../packages/shared/search-filters.ts'
-import { domainFromSourceUrl } from '../../packages/shared/website-rules.ts'
 import { parseMetadata } from './clip-records.ts'
+import { metadataFacts } from './metadata-facts.ts'
 import { textOf } from './metadata-values.ts'
+import { startPass } from './slices.ts'
 import type { Store } from './store.ts'
 
 const WEBSITE_ROWS = 5000
@@ -19,11 +20,8 @@ interface Group {
 const groupBy = (store: Store, column: 'device_id' | 'source_app') =>
   store
     .all<Group>(
-      `WITH groups AS (
-         SELECT ${column} AS value, count(*) AS count, max(updated_at) AS lastUsedAt FROM clipboard_items
-         WHERE ${column} > '' GROUP BY ${column}
-       )
-       SELECT groups.*, newest.device_platform AS platform, newest.metadata FROM groups
+      `SELECT groups.value, groups.count, newest.updated_at AS lastUsedAt, newest.device_platform AS platform, newest.metadata
+       FROM (SELECT ${column} AS value, sum(count) AS count FROM clip_counts WHERE ${column} <> '' GROUP BY 1) AS groups
        JOIN clipboard_items AS newest ON newest.rowid = (
          SELECT rowid FROM clipboard_items WHERE ${column} = groups.value ORDER BY updated_at DESC LIMIT 1
        ) ORDER BY lastUsedAt DESC`,
@@ -51,18 +49,32 @@ export const getSourceAppFacets = (store: Store): SourceAppFacet[] =>
 
 const textOrNull = (metadata: ItemMetadata, key: string) => (typeof metadata[key] === 'string' ? metadata[key] : null)
 
+const newestRows = (store: Store) =>
+  store.all<{ rowid: number; updated_at: number }>(
+    `SELECT rowid, updated_at FROM clipboard_items INDEXED BY idx_items_updated ORDER BY updated_at DESC LIMIT ${WEBSITE_ROWS}`,
+  )
+
 /** The websites that the newest clips come from. */
 export function getWebsiteFacets(store: Store): WebsiteFacet[] {
-  const rows = store.all<{ metadata: string; updated_at: number }>(
-    `SELECT metadata, updated_at FROM clipboard_items ORDER BY updated_at DESC LIMIT ${WEBSITE_ROWS}`,
-  )
   const facets = new Map<string, WebsiteFacet>()
-  for (const row of rows) {
-    const domain = domainFromSourceUrl(textOf(parseMetadata(store, row.metadata).sourceUrl))
+  for (const row of newestRows(store)) {
+    const { domain } = metadataFacts(store, row.rowid)
     if (!domain) continue
     const facet = facets.get(domain)
     if (facet) facet.count++
     else facets.set(domain, { domain, count: 1, lastUsedAt: row.updated_at })
   }
   return [...facets.values()]
+}
+
+/** Reads beforehand what the website facets need, so that the first to ask does not wait. */
+export function learnWebsites(store: Store): void {
+  startPass(store, '[facets]', learn(store))
+}
+
+function* learn(store: Store) {
+  for (const { rowid } of newestRows(store)) {
+    metadataFacts(store, rowid)
+    yield
+  }
 }

@@ -1,3 +1,4 @@
+import { startPass } from './slices.ts'
 import type { Store } from './store.ts'
 
 const INDEXED = ['title', 'preview', 'search_text']
@@ -18,9 +19,9 @@ const TRIGGERS = {
     BEGIN ${remove('old')} ${add('new')} END`,
 }
 
-const CREATE_INDEX = `
-  CREATE VIRTUAL TABLE IF NOT EXISTS clipboard_items_fts USING fts5(
-    ${INDEXED.join(', ')}, content='clipboard_items', content_rowid='rowid', tokenize='porter unicode61'
+/** The first letters of a word match most of a library: with `prefix` each is one entry instead of thousands. */
+const INDEX = `CREATE VIRTUAL TABLE clipboard_items_fts USING fts5(
+    ${INDEXED.join(', ')}, content='clipboard_items', content_rowid='rowid', tokenize='porter unicode61', prefix='1 2 3'
   )`
 
 export function dropFullTextTriggers(store: Store): void {
@@ -31,48 +32,53 @@ export function dropFullTextTriggers(store: Store): void {
 export function rebuildFullTextIndex(store: Store): void {
   dropFullTextTriggers(store)
   store.db.exec('DROP TABLE IF EXISTS clipboard_items_fts')
-  store.db.exec(CREATE_INDEX)
+  store.db.exec(INDEX)
+  store.db.exec("INSERT INTO clipboard_items_fts(clipboard_items_fts, rank) VALUES ('automerge', 0)")
+  store.db.exec("INSERT INTO clipboard_items_fts(clipboard_items_fts, rank) VALUES ('crisismerge', 64)")
   store.db.exec("INSERT INTO clipboard_items_fts(clipboard_items_fts) VALUES ('rebuild')")
   for (const trigger of Object.values(TRIGGERS)) store.db.exec(trigger)
 }
 
 /**
  * Makes sure that the index says what the table says. While the triggers are there, every write keeps the two in
- * line; where one is missing or different, or a row has no entry, the index is built anew.
+ * line; where one is missing, of another version, or a row has no entry, the index is built anew.
  */
 export function openFullTextIndex(store: Store): void {
   if (!indexIsCurrent(store)) rebuildFullTextIndex(store)
 }
 
 function indexIsCurrent(store: Store): boolean {
-  const indexed = store.all<{ name: string }>("SELECT name FROM pragma_table_info('clipboard_items_fts')")
-  if (indexed.map(({ name }) => name).join() !== INDEXED.join()) return false
-  const triggers = store.all<{ name: string; sql: string }>(
-    "SELECT name, sql FROM sqlite_schema WHERE type = 'trigger' AND tbl_name = 'clipboard_items'",
-  )
-  if (
-    !Object.entries(TRIGGERS).every(([name, sql]) => triggers.some((found) => found.name === name && found.sql === sql))
-  )
-    return false
+  const schema = new Set(store.all<{ sql: string }>('SELECT sql FROM sqlite_schema').map(({ sql }) => sql))
+  if (![INDEX, ...Object.values(TRIGGERS)].every((sql) => schema.has(sql))) return false
   // The index's own list of rows: asked for its rows, the index would read the table.
   const counts = store.get<{ rows: number; entries: number }>(`
     SELECT (SELECT count(*) FROM clipboard_items) AS rows, (SELECT count(*) FROM clipboard_items_fts_docsize) AS entries`)
   return counts!.rows === counts!.entries
 }
 
-const MERGE_PAGES = 40
+const MERGE_PAGES = 8
+const UPKEEP_AFTER_MS = 500
 
 /**
- * A text that left the table leaves the index only when the parts that held it are merged. Run after a text became
- * a secret; the engine's own `optimize` would do the same in one go of seconds.
+ * Every write adds a part to the index, and parts have to be merged. The engine would do so in the middle of storing
+ * a copy; it is told not to, and they are merged here, when the writing pauses.
+ * A text that became secret (`forgetsText`) leaves the index only when every part is merged.
  */
-export function* mergeAwayOldTexts(store: Store): Generator<void, void> {
+export function scheduleIndexUpkeep(store: Store, forgetsText = false): void {
+  store.hasTextsToForget ||= forgetsText
+  store.indexUpkeep ??= setTimeout(() => {
+    store.indexUpkeep = null
+    startPass(store, '[search-index] upkeep', mergeParts(store, store.hasTextsToForget))
+    store.hasTextsToForget = false
+  }, UPKEEP_AFTER_MS).unref()
+}
+
+function* mergeParts(store: Store, everyPart: boolean): Generator<void, void> {
   const changes = () => store.get<{ changes: number }>('SELECT total_changes() AS changes')!.changes
-  const merge = (pages: number) =>
+  // A negative number begins a merge of all parts; the next calls carry it on until nothing is left to do.
+  for (let pages = everyPart ? -MERGE_PAGES : MERGE_PAGES; ; pages = MERGE_PAGES) {
+    const before = changes()
     store.db.exec(`INSERT INTO clipboard_items_fts(clipboard_items_fts, rank) VALUES ('merge', ${pages})`)
-  // A negative number takes every part into one merge, which the next calls carry on until nothing is left to do.
-  for (let pages = -MERGE_PAGES, before = changes(); ; pages = MERGE_PAGES, before = changes()) {
-    merge(pages)
     if (changes() - before < 2) return
     yield
   }

@@ -69,10 +69,8 @@ export function writeImageFromDataUrl(
   }
 }
 
-/** No format but SVG begins like markup, and SVG has no extension of its own here. */
-function isSvg(picture: Buffer): boolean {
-  return picture.toString('utf8', 0, 100).trimStart().startsWith('<')
-}
+/** SVG has no extension of its own here. */
+const isSvg = (picture: Buffer) => /^\s*<(?:\?xml|!--|!doctype|svg)/i.test(picture.toString('utf8', 0, 100))
 
 export function readImageAsDataUrl(store: Store, path: unknown): string | null {
   const file = ownImage(store, path)

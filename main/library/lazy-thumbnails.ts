@@ -53,7 +53,7 @@ export async function retryFailedThumbnails(store: Store): Promise<number> {
 function* clearThumbnailErrors(store: Store) {
   let cleared = 0
   for (const row of eachClip(store, "deleted_at IS NULL AND type = 'image'")) {
-    const clip = openTexts(store, row)
+    const clip = row && openTexts(store, row)
     if (clip && (clip.metadata.thumbnailError || !('thumbnail' in clip.metadata))) {
       const { thumbnailError: _failed, thumbnail, ...metadata } = clip.metadata
       if (typeof thumbnail === 'string') metadata.thumbnail = thumbnail

@@ -80,7 +80,8 @@ test('facets tell devices, applications and websites, last used first', () => {
 })
 
 test('pictures still to caption, without those that never will be', () => {
-  const picture = (id: string, metadata: ItemMetadata) => add(id, T, { type: 'image', content: PIXEL, hash: id, metadata })
+  const picture = (id: string, metadata: ItemMetadata) =>
+    add(id, T, { type: 'image', content: PIXEL, hash: id, metadata })
   picture('new', {})
   picture('done', { captioned: true, caption: 'x' })
   picture('blank', { captionError: 'no-image', captionAttempts: 1 })

@@ -123,7 +123,8 @@ export const restoreAllTrashedLocal = (store: Store): string[] =>
     store,
     `UPDATE clipboard_items SET deleted_at = NULL WHERE rowid IN (
        SELECT rowid FROM (
-         SELECT rowid, row_number() OVER (PARTITION BY hash ORDER BY updated_at DESC) AS place FROM clipboard_items
+         SELECT rowid, row_number() OVER (PARTITION BY hash ORDER BY updated_at DESC) AS place
+         FROM clipboard_items INDEXED BY idx_items_trashed
          WHERE deleted_at IS NOT NULL
            AND NOT EXISTS (SELECT 1 FROM clipboard_items AS live WHERE live.hash = clipboard_items.hash AND live.deleted_at IS NULL)
        ) WHERE place = 1

@@ -11,7 +11,7 @@ const AGEING =
   'clipboard_items INDEXED BY idx_items_live WHERE deleted_at IS NULL AND is_pinned = 0 AND is_favorite = 0'
 
 /** Clips past the policy's age, except those among the newest `maxCount`. Kept clips neither go nor count. */
-function pastRetention(store: Store, opts: Partial<RetentionPolicy>, now: number): ErasedClip[] {
+function pastRetention<Row>(store: Store, columns: string, opts: Partial<RetentionPolicy>, now: number): Row[] {
   const { maxDays, maxCount } = normalizeRetentionPolicy(opts)
   if (maxDays <= 0) return []
   const oldest = now - maxDays * DAY_MS
@@ -20,8 +20,8 @@ function pastRetention(store: Store, opts: Partial<RetentionPolicy>, now: number
     oldest,
     maxCount,
   )!
-  return store.all<ErasedClip>(
-    `SELECT id, hash FROM ${AGEING} AND updated_at < ? ORDER BY updated_at DESC LIMIT -1 OFFSET ?`,
+  return store.all<Row>(
+    `SELECT ${columns} FROM ${AGEING} AND updated_at < ? ORDER BY updated_at DESC LIMIT -1 OFFSET ?`,
     oldest,
     maxCount - newer,
   )
@@ -29,11 +29,11 @@ function pastRetention(store: Store, opts: Partial<RetentionPolicy>, now: number
 
 /** Erases what the policy no longer keeps, on this device only, and what lay in the bin for its 30 days. */
 export function enforceRetention(store: Store, opts: Partial<RetentionPolicy>, now = Date.now()): ErasedClip[] {
-  const clips = pastRetention(store, opts, now)
+  const clips = pastRetention<ErasedClip>(store, 'id, hash', opts, now)
   eraseClips(store, clips)
   purgeExpiredDeletedLocal(store, RECENTLY_DELETED_DAYS, now)
   return clips
 }
 
 export const countRetentionCandidates = (store: Store, opts: Partial<RetentionPolicy>, now = Date.now()): number =>
-  pastRetention(store, opts, now).length
+  pastRetention(store, '1', opts, now).length

@@ -75,8 +75,8 @@ export function scheduleSensitiveTextSealing(store: Store, now = Date.now()): vo
 
 function* sealSensitiveTexts(store: Store, now: number) {
   for (const row of eachClip(store, `title <> '${MASK}'`)) {
-    const clip = openTexts(store, row)
-    if (clip?.metadata.sensitive === true) storeMetadata(store, row, clip, clip.metadata)
+    const clip = row && openTexts(store, row)
+    if (row && clip?.metadata.sensitive === true) storeMetadata(store, row, clip, clip.metadata)
     yield
   }
   store.run('INSERT OR REPLACE INTO library_repairs (name, done_at) VALUES (?, ?)', SEALED, now)

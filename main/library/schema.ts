@@ -1,3 +1,4 @@
+import { openClipCounts } from './clip-counts.ts'
 import type { Store } from './store.ts'
 import { openFullTextIndex } from './full-text-index.ts'
 import { backfillMediaFlags } from './media-flags.ts'
@@ -145,6 +146,7 @@ export function migrate(store: Store): void {
     store.db.exec('CREATE INDEX IF NOT EXISTS idx_collection_items_hash ON collection_items(item_hash)')
     addMissingColumns(store, 'collection_items')
     openFullTextIndex(store)
+    openClipCounts(store)
   })
   encryptExistingRows(store)
   halveInflatedCopyCounts(store)

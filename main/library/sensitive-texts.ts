@@ -1,6 +1,5 @@
 import type { ItemMetadata } from '../../packages/shared/clip.ts'
-import { mergeAwayOldTexts } from './full-text-index.ts'
-import { startPass } from './slices.ts'
+import { scheduleIndexUpkeep } from './full-text-index.ts'
 import type { Store } from './store.ts'
 
 /**
@@ -38,22 +37,15 @@ export function sealTexts(store: Store, texts: ClipTexts, metadata: ItemMetadata
   return { title: MASK, preview: MASK, metadata: store.cipher.encrypt(JSON.stringify(sealed)) }
 }
 
-const MERGE_AFTER_MS = 1000
-
 /**
  * Tidies up after a clip's texts were stored again. Of a clip that became sensitive, the embedding still holds the
- * text that it was made from, and the full-text index the words until its parts are merged.
+ * text that it was made from, and the full-text index its words.
  */
 export function forgetMovedTexts(store: Store, id: string, before: ClipTexts, after: ClipTexts): void {
   if (before.title === MASK) store.maskedTexts = null
   if (before.title === MASK || after.title !== MASK) return
   store.run('DELETE FROM clipboard_embeddings WHERE item_id = ?', id)
-  if (store.isMergeDue) return
-  store.isMergeDue = true
-  setTimeout(() => {
-    store.isMergeDue = false
-    startPass(store, '[sensitive-texts]', mergeAwayOldTexts(store))
-  }, MERGE_AFTER_MS).unref()
+  scheduleIndexUpkeep(store, true)
 }
 
 /** The way back: the real texts and the metadata as its writers know it, or null when the metadata cannot be read. */

@@ -62,12 +62,11 @@ export function matchesSmartCollectionRule(clip: ClipboardItem, rules: SmartColl
   return rules.entityKinds.some((kind) => kinds.includes(kind))
 }
 
-/** How many live clips match; `idx_items_live` holds every column that a rule tests. */
+/** How many live clips match. */
 export function countSmart(store: Store, rules: SmartCollectionRule): number {
   const { conditions, values } = smartConditions(rules)
   return store.get<{ count: number }>(
-    `SELECT count(*) AS count FROM clipboard_items INDEXED BY idx_items_live
-     WHERE ${['deleted_at IS NULL', ...conditions].join(' AND ')}`,
+    `SELECT coalesce(sum(count), 0) AS count FROM clip_counts WHERE ${['is_live', ...conditions].join(' AND ')}`,
     ...values,
   )!.count
 }

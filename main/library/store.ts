@@ -3,9 +3,14 @@ import Database from 'better-sqlite3'
 import type { ClipboardListItem } from '../../packages/shared/clip.ts'
 import type { CollectionMembership } from '../../packages/shared/search-filters.ts'
 import type { AtRestCipher } from './at-rest-cipher.ts'
+import type { MetadataFacts } from './metadata-facts.ts'
 
 export type SqlValue = string | number | bigint | Buffer | null
 
+/** Enough for the indexes of a hundred thousand clips; a small library never fills it. */
+const CACHE_KB = 64 * 1024
+/** Small steps: moving the engine's usual 1000 pages into the file takes 20 ms, in the middle of storing a copy. */
+const CHECKPOINT_PAGES = 250
 /** Filters and rules combine into many statements; beyond this the compiled ones are forgotten. */
 const MAX_STATEMENTS = 500
 
@@ -23,8 +28,14 @@ export class Store {
   readonly waitingMemberships = new Map<string, CollectionMembership>()
   /** Title and preview of the sensitive clips, by id; null until a search wants them again. */
   maskedTexts: Map<string, string> | null = null
-  /** Words that became secret wait to be merged out of the full-text index. */
-  isMergeDue = false
+  /** By row; whoever writes a row's metadata forgets its facts. */
+  readonly metadataFacts = new Map<number, MetadataFacts>()
+  /** Comes when background work may hold the event loop again. */
+  nextSlice: Promise<void> = Promise.resolve()
+  /** Waits for the writing to pause. */
+  indexUpkeep: NodeJS.Timeout | null = null
+  /** Words that became secret are still in the full-text index. */
+  hasTextsToForget = false
 
   private readonly statements = new Map<string, Database.Statement>()
   private readonly afterCommit: (() => void)[] = []
@@ -36,6 +47,8 @@ export class Store {
     this.cipher = cipher
     this.db.pragma('journal_mode = WAL')
     this.db.pragma('foreign_keys = ON')
+    this.db.pragma(`cache_size = -${CACHE_KB}`)
+    this.db.pragma(`wal_autocheckpoint = ${CHECKPOINT_PAGES}`)
   }
 
   /** Compiles a statement once: write its text with `?` for everything that varies, lists as one JSON array. */

@@ -1,6 +1,6 @@
 import { repairedClipUpdatedAt } from '../../packages/shared/clip-timeline.ts'
 import { parseMetadata } from './clip-records.ts'
-import { updateClip } from './clip-table.ts'
+import { updateClip, type ClipColumns } from './clip-table.ts'
 import { eachClip, inSlices } from './slices.ts'
 import type { Store } from './store.ts'
 
@@ -12,14 +12,18 @@ export async function deflateInflatedUpdatedAt(store: Store): Promise<number> {
 function* deflate(store: Store) {
   let repaired = 0
   for (const row of eachClip(store, 'deleted_at IS NULL')) {
-    const { contentEventAt } = parseMetadata(store, row.metadata)
-    const eventAt = typeof contentEventAt === 'number' ? contentEventAt : undefined
-    const updatedAt = repairedClipUpdatedAt(row.updated_at, row.created_at, eventAt)
-    if (updatedAt !== null) {
+    const updatedAt = row && earnedPlace(store, row)
+    if (row && updatedAt) {
       updateClip(store, row.id, { updated_at: updatedAt })
       repaired++
     }
     yield
   }
   return repaired
+}
+
+function earnedPlace(store: Store, row: ClipColumns): number | null {
+  const { contentEventAt } = parseMetadata(store, row.metadata)
+  const eventAt = typeof contentEventAt === 'number' ? contentEventAt : undefined
+  return repairedClipUpdatedAt(row.updated_at, row.created_at, eventAt)
 }

@@ -1,0 +1,86 @@
+import { spawn } from 'node:child_process'
+import { createHash } from 'node:crypto'
+import { rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
+import { fileURLToPath } from 'node:url'
+import { build } from 'esbuild'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { libraryFolder } from './library-fixture.ts'
+import { findMaskedClips } from './sensitive-texts.ts'
+import type { WrittenClip } from './unstoppable-writer.ts'
+
+// Inside the project, so that the bundle finds its packages.
+const writer = fileURLToPath(new URL(`../../build/unstoppable-writer-${process.pid}.mjs`, import.meta.url))
+let folder: ReturnType<typeof libraryFolder>
+beforeEach(() => {
+  folder = libraryFolder()
+})
+afterEach(() => {
+  folder.remove()
+  rmSync(writer, { force: true })
+})
+
+/** Lets the writer work for a while and kills it; answers what it told of its clips, in order. */
+async function writeAndDie(): Promise<{ state: string; clip: WrittenClip }[]> {
+  const child = spawn(process.execPath, [writer], { stdio: ['ignore', 'pipe', 'inherit'] })
+  let told = ''
+  child.stdout.setEncoding('utf8').on('data', (text: string) => (told += text))
+  const ended = new Promise((resolve) => child.once('close', resolve))
+  await new Promise((resolve) => child.stdout.once('data', resolve))
+  await pause(Math.random() * 250)
+  child.kill('SIGKILL')
+  await ended
+  return told
+    .slice(0, told.lastIndexOf('\n') + 1)
+    .split('\n')
+    .filter(Boolean)
+    .map((line) => JSON.parse(line))
+}
+
+test('whenever the program is killed, every clip that was stored is there, whole and found', async () => {
+  await build({
+    entryPoints: [join(import.meta.dirname, 'unstoppable-writer.ts')],
+    outfile: writer,
+    bundle: true,
+    platform: 'node',
+    format: 'esm',
+    packages: 'external',
+    logLevel: 'warning',
+  })
+  const clips = new Map<string, WrittenClip>()
+  let stored = 0
+  for (let round = 0; round < 12; round++) {
+    const told = await writeAndDie()
+    for (const { clip } of told) clips.set(clip.id, clip)
+    // The last call may have been cut off: what it did is unknown, and checked by nobody.
+    if (told.at(-1)!.state === 'doing') clips.delete(told.at(-1)!.clip.id)
+    stored += told.length
+
+    const library = folder.open()
+    library.store.db.exec("INSERT INTO clipboard_items_fts(clipboard_items_fts, rank) VALUES ('integrity-check', 1)")
+    expect(library.store.db.pragma('integrity_check', { simple: true })).toBe('ok')
+    for (const clip of clips.values()) {
+      const item = library.getItem(clip.id)
+      if (clip.isErased) {
+        expect(item).toBeNull()
+        continue
+      }
+      expect(item).toMatchObject({ type: clip.type, title: clip.word, preview: clip.word, copyCount: clip.copyCount })
+      expect(createHash('sha256').update(item!.content).digest('hex')).toBe(clip.sha256)
+      expect(library.isTrashed(clip.id)).toBe(clip.isTrashed)
+      const found = item!.metadata.sensitive
+        ? findMaskedClips(library.store, (text) => text.includes(clip.word))
+        : library.store
+            .all<{ id: string }>(
+              `SELECT id FROM clipboard_items
+               WHERE rowid IN (SELECT rowid FROM clipboard_items_fts WHERE clipboard_items_fts MATCH ?)`,
+              clip.word,
+            )
+            .map(({ id }) => id)
+      expect(found).toEqual([clip.id])
+    }
+    library.close()
+  }
+  expect(stored).toBeGreaterThan(200)
+}, 120_000)

@@ -1,0 +1,62 @@
+// Started by nothing-is-lost.test.ts, and killed by it at any moment: works on the library as fast as it can, and
+// tells before and after each call what should be there.
+import { createHash, randomBytes, randomInt } from 'node:crypto'
+import { writeSync } from 'node:fs'
+import { ClipboardDatabase } from './clipboard-database.ts'
+
+export interface WrittenClip {
+  id: string
+  /** A word that only this clip holds. */
+  word: string
+  type: 'text' | 'image'
+  sha256: string
+  copyCount: number
+  isTrashed: boolean
+  isErased: boolean
+}
+
+const library = new ClipboardDatabase()
+const clips: WrittenClip[] = []
+const tell = (state: 'doing' | 'done', clip: WrittenClip) => writeSync(1, `${JSON.stringify({ state, clip })}\n`)
+
+/** What a clip should be after the call is told first: a call that was cut off may have happened or not. */
+function change(clip: WrittenClip, after: Partial<WrittenClip>, call: () => unknown): void {
+  tell('doing', clip)
+  call()
+  Object.assign(clip, after)
+  tell('done', clip)
+}
+
+function add(): void {
+  const type = randomInt(3) === 0 ? 'image' : 'text'
+  const word = `w${randomBytes(8).toString('hex')}`
+  const bytes = randomBytes(randomInt(1, type === 'image' ? 300_000 : 20_000)).toString('base64')
+  const content = type === 'image' ? `data:image/png;base64,${bytes}` : `${word} ${bytes}`
+  const sha256 = createHash('sha256').update(content).digest('hex')
+  const clip: WrittenClip = { id: word, word, type, sha256, copyCount: 1, isTrashed: false, isErased: false }
+  const store = () => library.upsertItem({ id: word, type, content, title: word, preview: word, hash: word })
+  change(clip, {}, store)
+  if (type === 'image') change(clip, {}, () => library.offloadImageToDisk(word))
+  else if (randomInt(2)) change(clip, { copyCount: 2 }, store)
+  clips.push(clip)
+}
+
+function alter(clip: WrittenClip): void {
+  if (clip.isErased) return
+  const { id } = clip
+  if (clip.isTrashed) {
+    if (randomInt(2)) change(clip, { isTrashed: false }, () => library.restoreDeletedItemLocal(id))
+    else change(clip, { isErased: true }, () => library.purgeDeletedItemLocal(id))
+  } else if (randomInt(2)) change(clip, { isTrashed: true }, () => library.softDeleteItem(id))
+  else
+    change(clip, {}, () =>
+      library.mergeItemMetadata(id, { caption: `told ${randomInt(1000)}`, sensitive: !randomInt(9) }),
+    )
+}
+
+function work(): void {
+  add()
+  if (clips.length > 5) alter(clips[randomInt(clips.length)]!)
+  setImmediate(work) // The passes of the open library run in between.
+}
+work()
