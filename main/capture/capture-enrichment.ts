@@ -189,7 +189,7 @@ async function probeSensitivity(context: EnrichmentContext, { item, clip, sensit
   if (/^\s*yes\b/i.test(reply)) addToClip(context, item.id, { sensitive: true })
 }
 
-function queueForCloud({ settings, cloud }: EnrichmentContext, { item, clip }: StoredCapture): void {
+async function queueForCloud({ settings, cloud }: EnrichmentContext, { item, clip }: StoredCapture): Promise<void> {
   if (settings.aiImageCaptions && (clip.type === 'image' || isCaptionableVisualClip(item))) cloud?.captionLater(item.id)
   if (settings.aiEnabled && clip.type !== 'image') cloud?.searchContextLater(item.id)
 }
@@ -199,7 +199,7 @@ function queueForCloud({ settings, cloud }: EnrichmentContext, { item, clip }: S
  * the clip as it is. Resolves when nothing more will come.
  */
 export async function enrichCapture(context: EnrichmentContext, capture: StoredCapture): Promise<void> {
-  const tasks = [findEntities, previewLink, keepFiles, findSource, probeSensitivity]
+  const tasks = [findEntities, previewLink, keepFiles, findSource, probeSensitivity, queueForCloud]
   const running = tasks.map(async (task) => {
     try {
       await task(context, capture)
@@ -207,6 +207,5 @@ export async function enrichCapture(context: EnrichmentContext, capture: StoredC
       if (!context.isOver()) console.error(`[clipboard] ${task.name} failed:`, (error as Error).message)
     }
   })
-  queueForCloud(context, capture)
   await Promise.all(running)
 }

@@ -203,6 +203,14 @@ describe('what is no new copy', () => {
     await copy('other')
     await copy('deleted')
     expect(stored()).toEqual(['deleted', 'other'])
+
+    database.softDeleteItem(captured.at(-1)!.id)
+    monitor.stop()
+    desktop.clipboard.copy({})
+    newMonitor().start()
+    await monitor.captureNow()
+    await copy('deleted')
+    expect(stored()).toEqual(['deleted', 'other'])
   })
 
   it('is a picture that came from another device', async () => {

@@ -194,7 +194,13 @@ export class ClipboardMonitor {
 
   scheduleRetention(): void {
     clearTimeout(this.#retentionTimer)
-    this.#retentionTimer = setTimeout(() => this.runRetention(), RETENTION_DELAY_MS)
+    this.#retentionTimer = setTimeout(() => {
+      try {
+        this.runRetention()
+      } catch (error) {
+        console.error('[clipboard] retention failed:', (error as Error).message)
+      }
+    }, RETENTION_DELAY_MS)
   }
 
   shouldIgnore(source: ForegroundSource, captured: CapturedClip, formats: readonly string[]): boolean {
@@ -212,7 +218,9 @@ export class ClipboardMonitor {
   }
 
   hydratePendingImages(itemId: string, srcs: readonly string[], asFile: boolean): void {
-    void hydratePendingImages(this.#context, itemId, srcs, asFile)
+    hydratePendingImages(this.#context, itemId, srcs, asFile).catch((error: Error) => {
+      console.error('[clipboard] the pictures of a clip were lost:', error.message)
+    })
   }
 
   #announce(item: ClipboardItem): void {
@@ -244,6 +252,7 @@ export class ClipboardMonitor {
   }
 
   async #look(isKeep: boolean): Promise<void> {
+    if (this.#isOver) return
     const { seen, port, tools } = this.#clipboard
     const now = Date.now()
     if (!isKeep && isCapturePaused(this.#rules.capturePausedUntil, now)) {
@@ -294,6 +303,7 @@ export class ClipboardMonitor {
       const outcome = await this.#capture(snapshot, signature?.rest ?? '', isKeep, now)
       if (outcome === 'changed') startOver()
       else if (signature || count >= MAX_ATTEMPTS) seen.lastSerial = snapshot.serial
+      if (signature) this.#attempts.count = 0
     } catch (error) {
       if (count < MAX_ATTEMPTS) startOver()
       else seen.lastSerial = snapshot.serial
@@ -319,10 +329,13 @@ export class ClipboardMonitor {
       const textLength = snapshot.text().length
       return `poll formats=${JSON.stringify(formats)} captured=${read?.type ?? null} textLen=${textLength}`
     })
+    const isFirstRead = this.#guardTrashedOnFirstRead
+    this.#guardTrashedOnFirstRead = false
     if (!read) return 'handled'
     const clip = { ...read, metadata: await normalizeImageMetadata(read.type, read.content, read.metadata) }
+    if (life !== this.#life) return 'handled'
     const hash = clipIdentityHash(clip)
-    const isDeleted = this.#guardTrashedOnFirstRead && database.hasOnlyDeletedItemWithHash(hash)
+    const isDeleted = isFirstRead && database.hasOnlyDeletedItemWithHash(hash)
     const judge = () => {
       const sensitive = this.#settings.detectSensitiveContent && isSensitiveCopy(clip, formats)
       const isSynced = clip.type === 'image' && isRecentlySyncedDupKey(hash, now)
@@ -332,18 +345,18 @@ export class ClipboardMonitor {
       }
     }
     const picture = judge().verdict === 'store' ? await writePictureAhead(database, clip) : null
-    if (life !== this.#life) return 'handled'
 
     // Nothing is awaited from here to the end, so that no other copy and no change of settings comes between.
     const { sensitive, verdict } = judge()
-    this.#guardTrashedOnFirstRead = false
+    if (picture && (verdict !== 'store' || life !== this.#life)) removeImageFile(database.store, picture.path)
+    if (life !== this.#life) return 'handled'
     const ownWrite = countsAsOwnWrite(verdict, seen)
     if (verdict === 'store') {
       const metadata = describeCopy(clip, formats, sensitive, tools.platform)
       const item = storeClip(database, { ...clip, metadata }, { hash, picture })
       this.#announce(item)
       this.#finish(item, clip, formats, sensitive)
-    } else if (picture) removeImageFile(database.store, picture.path)
+    }
     seen.rememberLastHash(hash, ownWrite)
     seen.lastPollRest = rest
     return 'handled'

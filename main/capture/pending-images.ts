@@ -77,7 +77,7 @@ async function saveImage(
   }
 }
 
-/** Fetches the pictures that a stored clip only names, and makes them its content. Never rejects. */
+/** Fetches the pictures that a stored clip only names, and makes them its content. */
 export async function hydratePendingImages(
   context: CaptureContext,
   id: string,

@@ -23,10 +23,15 @@ export function storeClip(
   const metadata = { ...clip.metadata, searchContext }
   if (picture) {
     const { id, path: imagePath } = picture
-    const item = database.upsertItem({ ...clip, id, hash, metadata: { ...metadata, imagePath }, isOffloaded: true })
-    // Another copy of a picture that is there already.
-    if (item.id !== id) removeImageFile(database.store, imagePath)
-    return item
+    let storedId = ''
+    try {
+      const item = database.upsertItem({ ...clip, id, hash, metadata: { ...metadata, imagePath }, isOffloaded: true })
+      storedId = item.id
+      return item
+    } finally {
+      // The store failed, or this was another copy of a picture that is there already.
+      if (storedId !== id) removeImageFile(database.store, imagePath)
+    }
   }
   const item = database.upsertItem({ ...clip, metadata, sourceApp, hash })
   if (item.type !== 'image' || clip.metadata.pendingImageSrcs?.length) return item
