@@ -158,6 +158,12 @@ export interface AnalyticsEventInput {
 
 export type OnboardingAnswers = Record<string, unknown>
 
+/** What plays a clip's video: a player's page, or an address of the clip media scheme. */
+export interface ResolvedMedia {
+  kind: 'youtube' | 'file'
+  url: string
+}
+
 export interface AccountDeletionStatus {
   state: string
   scheduledFor: number | null
@@ -211,7 +217,7 @@ export interface BridgeNamespaces {
     sourceApps: Ask<[], SourceAppFacet[]>
     websiteFacets: Ask<[], WebsiteFacet[]>
     quickLook: Ask<[id: string], IpcResult>
-    resolveMedia: Ask<[id: string, mode?: 'preview'], { kind: 'youtube' | 'file'; url: string } | null>
+    resolveMedia: Ask<[id: string, mode?: 'preview'], ResolvedMedia | null>
     openItem: Ask<[id: string], IpcResult>
     downloadFile: Ask<[id: string, options?: { skipConfirm?: boolean }], IpcResult<{ path: string }>>
     retryTransfer: Ask<[id: string], IpcResult>
