@@ -145,6 +145,10 @@ export function selectionAfterPaging(items: readonly ClipboardListItem[], state:
   return { selectedId, quietSelectionId: selectedId === state.selectedId ? state.quietSelectionId : selectedId }
 }
 
+/** News of a single clip comes without its content, which the page may hold already. */
+const withKnownContent = (item: ClipboardListItem, known: ClipboardListItem): ClipboardListItem =>
+  item.content === '' && item.type !== 'image' ? { ...item, content: known.content } : item
+
 /** The view state that the screens of one window share. Actions replace lists and sets, never change them in place. */
 export const useAppStore = create<AppStoreState>()((set) => ({
   ...INITIAL,
@@ -160,7 +164,7 @@ export const useAppStore = create<AppStoreState>()((set) => ({
   updateItem: (item) =>
     set((state) =>
       state.items.some((one) => one.id === item.id)
-        ? { items: state.items.map((one) => (one.id === item.id ? item : one)) }
+        ? { items: state.items.map((one) => (one.id === item.id ? withKnownContent(item, one) : one)) }
         : state,
     ),
   removeItem: (id) =>
