@@ -10,6 +10,7 @@ import * as updates from './clip-updates.ts'
 import { seedSystemCollections } from './collection-seeds.ts'
 import * as collections from './collections.ts'
 import { vacuum } from './compaction.ts'
+import { workOnDatabase } from './database-thread.ts'
 import { probeDecryptHealth } from './decrypt-health.ts'
 import { duplicateItem } from './duplicate-clip.ts'
 import * as duplicates from './duplicate-images.ts'
@@ -183,8 +184,9 @@ export class ClipboardDatabase {
     this.prepareRows()
     return read
   }
-  async backup(path: string) {
-    await this.store.db.backup(path)
+  /** Writes a complete copy of the open library to a file. */
+  backup(path: string) {
+    return workOnDatabase('copy', this.store.db.name, path)
   }
 
   // Passes that bring older clips up to date

@@ -1,0 +1,106 @@
+import { copyFileSync, existsSync, renameSync, rmSync, statSync } from 'node:fs'
+import { listBackups } from './backups.ts'
+import { examineReadable, examineWhole, opensReadable, passesQuickCheck } from './database-probes.ts'
+
+export { isNativeModuleLoadError } from './database-probes.ts'
+
+export interface DatabaseHealthResult {
+  ok: boolean
+  /** The backup that took the place of a damaged library. */
+  restoredFrom?: string
+  /** The library was damaged and nothing could take its place. */
+  unrecoverable?: boolean
+}
+
+const SIDE_FILES = ['-wal', '-shm']
+
+/**
+ * Renames a damaged library, never deleting it. Its side files go along: the engine would write what they hold into the
+ * library that comes next. Answers whether it is out of the way.
+ */
+function setAside(path: string): boolean {
+  const name = `${path}.corrupt-${new Date().toISOString().replace(/[:.]/g, '-')}`
+  const moved: string[] = []
+  try {
+    for (const suffix of ['', ...SIDE_FILES]) {
+      if (!existsSync(path + suffix)) continue
+      renameSync(path + suffix, name + suffix)
+      moved.push(suffix)
+    }
+    return true
+  } catch (error) {
+    console.error('[db-durability] the damaged database could not be set aside:', error)
+    for (const suffix of moved.toReversed()) renameSync(name + suffix, path + suffix)
+    return false
+  }
+}
+
+/** Copies a backup into the library's place, whole or not at all. */
+function restore(backup: string, path: string): boolean {
+  const unfinished = `${path}.part`
+  try {
+    copyFileSync(backup, unfinished)
+    renameSync(unfinished, path)
+    return true
+  } catch (error) {
+    console.error(`[db-durability] ${backup} could not be restored:`, error)
+    rmSync(unfinished, { force: true })
+    return false
+  }
+}
+
+/** Run before the library is opened: a file that does not open makes room for the newest backup that does. */
+export async function ensureDatabaseHealthy(path: string): Promise<DatabaseHealthResult> {
+  if (!existsSync(path)) return { ok: true }
+  // A first start that ended early leaves an empty file; beside backups it is what is left of a library.
+  if (statSync(path).size === 0 && listBackups().length === 0) return { ok: true }
+  if ((await examineReadable(path)) !== 'damaged') return { ok: true }
+
+  console.error('[db-durability] DB would not open — attempting restore from backup')
+  if (!setAside(path)) return { ok: false, unrecoverable: true }
+  for (const backup of listBackups())
+    if ((await opensReadable(backup)) && restore(backup, path)) return { ok: true, restoredFrom: backup }
+  console.error('[db-durability] there is no usable backup; a fresh database will be started')
+  return { ok: false, unrecoverable: true }
+}
+
+/**
+ * Run while the library is open: looks for damage inside it and puts the newest whole backup in its place, which the
+ * next start opens. Answers whether the library is sound.
+ */
+export async function runBackgroundIntegrityCheck(
+  path: string,
+  onCorruption: (restoredFrom?: string) => void,
+): Promise<boolean> {
+  if (!existsSync(path) || (await examineWhole(path)) !== 'damaged') return true
+  console.error('[db-durability] background quick_check FAILED — quarantining and restoring')
+  // Restarting into the same damaged file would never end.
+  if (!setAside(path)) return false
+  let restoredFrom: string | undefined
+  for (const backup of listBackups()) {
+    if (!(await passesQuickCheck(backup))) continue
+    if (restore(backup, path)) restoredFrom = backup
+    break
+  }
+  onCorruption(restoredFrom)
+  return false
+}
+
+const REBUILD_NOTE =
+  'For developers: run “npm rebuild better-sqlite3” in the source folder, then restart the development build, not the installed application.'
+
+/** What the user reads when the database engine cannot be loaded. */
+export function nativeSqliteLoadUserMessage(error: unknown): string {
+  const message = error instanceof Error ? error.message : String(error)
+  const paragraphs = /incompatible architecture/i.test(message)
+    ? [
+        'The clipboard database module is built for the wrong CPU architecture, so Vellumate never finishes startup and the overlay shortcut never registers.',
+        REBUILD_NOTE,
+      ]
+    : [
+        'Vellumate could not load the clipboard database module, so the overlay shortcut never registers.',
+        REBUILD_NOTE,
+        message,
+      ]
+  return paragraphs.join('\n\n')
+}

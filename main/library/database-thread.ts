@@ -1,0 +1,70 @@
+import { createRequire } from 'node:module'
+import { Worker } from 'node:worker_threads'
+
+/**
+ * Plain JavaScript, since it runs as it stands. The thread has a connection of its own: while it reads, the library
+ * stays open and writable.
+ */
+const SCRIPT = `
+  const { parentPort, workerData } = require('node:worker_threads')
+  const { chmodSync, renameSync, rmSync } = require('node:fs')
+  const { engine, task, path, target } = workerData
+  const answer = async () => {
+    const db = new (require(engine))(path, { readonly: task !== 'forgetIndex', fileMustExist: true })
+    try {
+      if (task === 'readSchema') return db.prepare('SELECT count(*) FROM sqlite_schema').pluck().get()
+      if (task === 'quickCheck') return db.pragma('quick_check').map((row) => row.quick_check)
+      if (task === 'forgetIndex')
+        return db.exec('DROP TRIGGER IF EXISTS items_ai; DROP TRIGGER IF EXISTS items_ad; DROP TRIGGER IF EXISTS items_au') && 0
+      const unfinished = target + '.part'
+      rmSync(unfinished, { force: true })
+      // All in one go: it copies one moment of the library, however much is written meanwhile.
+      await db.backup(unfinished, { progress: () => 0x7fffffff })
+      const copy = new (require(engine))(unfinished)
+      copy.pragma('journal_mode = DELETE') // One file, without side files that could be left behind.
+      copy.close()
+      chmodSync(unfinished, 0o600)
+      renameSync(unfinished, target)
+    } finally {
+      db.close()
+    }
+  }
+  answer().then(
+    (result) => parentPort.postMessage({ result }),
+    (error) => parentPort.postMessage({ error: { message: error.message, code: error.code } }),
+  )
+`
+
+interface Tasks {
+  /** How many tables and indexes the file has. */
+  readSchema: number
+  /** What is wrong with the file, or "ok" alone. */
+  quickCheck: string[]
+  /** Stops the upkeep of the full-text index; the next start builds it anew. */
+  forgetIndex: void
+  /** Copies the whole library into the file `target`, which is then there whole or not at all. */
+  copy: void
+}
+
+interface Reply {
+  result: never
+  error?: { message: string; code?: string }
+}
+
+/** Does something that takes seconds with a large database file. Fails with the engine's error and its code. */
+export function workOnDatabase<Task extends keyof Tasks>(
+  task: Task,
+  path: string,
+  target?: string,
+): Promise<Tasks[Task]> {
+  return new Promise((resolve, reject) => {
+    const engine = createRequire(import.meta.url).resolve('better-sqlite3')
+    const worker = new Worker(SCRIPT, { eval: true, workerData: { engine, task, path, target } })
+    worker.once('message', ({ result, error }: Reply) => {
+      if (error) reject(Object.assign(new Error(error.message), { code: error.code }))
+      else resolve(result)
+    })
+    worker.once('error', reject)
+    worker.once('exit', () => reject(new Error('The database thread ended early')))
+  })
+}
