@@ -4,7 +4,13 @@ import type { Socket } from 'node:net'
 import { delimiter, join } from 'node:path'
 import type { ChildGone } from '../app.ts'
 import { builtPath } from '../folders.ts'
-import type { CoreOperations, HelperFacts, HelperOperations, HelperStart } from './protocol.ts'
+import {
+  type CoreOperations,
+  type HelperFacts,
+  type HelperOperations,
+  type HelperStart,
+  NO_DISPLAY,
+} from './protocol.ts'
 import { runtimeFolder } from './runtime-folder.ts'
 import { type Served, Wire } from './wire.ts'
 
@@ -74,7 +80,10 @@ export class HelperProcess {
     const { child, wire } = this.#spawn()
     const failed = new Promise<never>((_resolve, reject) => {
       child.once('error', reject)
-      child.once('exit', () => reject(new Error('The desktop could not be reached')))
+      child.once('exit', (code) => {
+        const reason = code === NO_DISPLAY ? 'found no display to show itself on' : 'could not reach the desktop'
+        reject(new Error(`Vellumate ${reason}.`))
+      })
     })
     const facts = await Promise.race([wire.ask('start', wish), failed])
     child.removeAllListeners('error')
@@ -89,7 +98,7 @@ export class HelperProcess {
 
   #spawn(): { child: ChildProcess; wire: HelperWire } {
     const gjs = findTool('gjs')
-    if (!gjs) throw new Error('GJS is not installed')
+    if (!gjs) throw new Error('Vellumate needs GJS: install the package "gjs".')
     const env = { ...process.env, GDK_BACKEND: 'x11' }
     const stdio = ['ignore', 'inherit', 'inherit', 'pipe'] as const
     // In a group of its own, so that Ctrl+C in a terminal reaches only the core, which ends things in order.

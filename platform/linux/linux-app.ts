@@ -70,7 +70,10 @@ export class LinuxApp extends Emitter<AppEvents> implements App {
   }
 
   ready(): Promise<void> {
-    return (this.#ready ??= this.start())
+    return (this.#ready ??= this.start().catch((error: Error) => {
+      console.error(error.message)
+      this.exit(1)
+    }))
   }
 
   quit(): void {

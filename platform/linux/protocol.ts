@@ -4,6 +4,9 @@ import type { SchemeRequest } from '../media.ts'
 import type { Bounds, ScreenLook } from '../screen.ts'
 import type { DesktopWindowKind, PageGone, PageRules, WindowOptions } from '../windows.ts'
 
+/** The helper's exit code when there is nothing to show windows on. */
+export const NO_DISPLAY = 3
+
 /** A menu as it travels: entries that can be picked carry a number. */
 export interface WireMenuEntry {
   /** Missing for a separator. */

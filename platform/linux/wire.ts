@@ -138,7 +138,8 @@ export class Wire<Theirs extends Operations<Theirs>, Ours extends Operations<Our
       const value = await operation(...(args as never[]))
       if (id !== undefined) this.send(packMessage({ answer: id, value }))
     } catch (error) {
-      const message = error instanceof Error ? error.message : String(error)
+      // GLib's errors are no `Error`s, but have a message too.
+      const message = (error as Partial<Error> | undefined)?.message ?? String(error)
       if (id === undefined) console.error(`[desktop] ${name} failed: ${message}`)
       else this.send(packMessage({ answer: id, error: message }))
     }

@@ -2,7 +2,7 @@ import GLib from 'gi://GLib?version=2.0'
 import Gtk from 'gi://Gtk?version=3.0'
 import WebKit2 from 'gi://WebKit2?version=4.1'
 import { exit } from 'system'
-import type { HelperFacts, HelperOperations, HelperStart } from '../protocol.ts'
+import { type HelperFacts, type HelperOperations, type HelperStart, NO_DISPLAY } from '../protocol.ts'
 import type { Served } from '../wire.ts'
 import { clipboardOperations, clipboardSerial, leaveClipboard, watchClipboard } from './clipboard.ts'
 import { core, listen } from './core.ts'
@@ -43,13 +43,10 @@ async function end(): Promise<void> {
   closeWindows()
   stopHook()
   await leaveClipboard()
-  exit(0)
+  Gtk.main_quit()
 }
 
-if (!Gtk.init_check(null)[0]) {
-  printerr('Vellumate found no display to show itself on.')
-  exit(1)
-}
+if (!Gtk.init_check(null)[0]) exit(NO_DISPLAY)
 GLib.set_prgname('vellumate')
 
 core.serve({
@@ -67,3 +64,4 @@ core.serve({
 
 void listen().then(end)
 Gtk.main()
+exit(0)
