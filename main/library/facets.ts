@@ -49,22 +49,31 @@ export const getSourceAppFacets = (store: Store): SourceAppFacet[] =>
 
 const textOrNull = (metadata: ItemMetadata, key: string) => (typeof metadata[key] === 'string' ? metadata[key] : null)
 
-const newestRows = (store: Store) =>
-  store.all<{ rowid: number; updated_at: number }>(
-    `SELECT rowid, updated_at FROM clipboard_items INDEXED BY idx_items_updated ORDER BY updated_at DESC LIMIT ${WEBSITE_ROWS}`,
-  )
+/** As one text: thousands of small answers take the engine eight times as long. */
+function newestRows(store: Store): number[] {
+  const { rowids } = store.get<{ rowids: string }>(`
+    SELECT json_group_array(rowid) AS rowids FROM (
+      SELECT rowid FROM clipboard_items INDEXED BY idx_items_updated ORDER BY updated_at DESC LIMIT ${WEBSITE_ROWS}
+    )`)!
+  return JSON.parse(rowids)
+}
 
 /** The websites that the newest clips come from. */
 export function getWebsiteFacets(store: Store): WebsiteFacet[] {
-  const facets = new Map<string, WebsiteFacet>()
-  for (const row of newestRows(store)) {
-    const { domain } = metadataFacts(store, row.rowid)
+  const clips = new Map<string, number[]>()
+  for (const rowid of newestRows(store)) {
+    const { domain } = metadataFacts(store, rowid)
     if (!domain) continue
-    const facet = facets.get(domain)
-    if (facet) facet.count++
-    else facets.set(domain, { domain, count: 1, lastUsedAt: row.updated_at })
+    const known = clips.get(domain)
+    if (known) known.push(rowid)
+    else clips.set(domain, [rowid])
   }
-  return [...facets.values()]
+  const newest = 'SELECT updated_at AS lastUsedAt FROM clipboard_items WHERE rowid = ?'
+  return [...clips].map(([domain, rowids]) => ({
+    domain,
+    count: rowids.length,
+    lastUsedAt: store.get<{ lastUsedAt: number }>(newest, rowids[0]!)!.lastUsedAt,
+  }))
 }
 
 /** Reads beforehand what the website facets need, so that the first to ask does not wait. */
@@ -73,7 +82,7 @@ export function learnWebsites(store: Store): void {
 }
 
 function* learn(store: Store) {
-  for (const { rowid } of newestRows(store)) {
+  for (const rowid of newestRows(store)) {
     metadataFacts(store, rowid)
     yield
   }

@@ -1,0 +1,186 @@
+import { spawnSync } from 'node:child_process'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import type { ClipType, ItemMetadata } from '../packages/shared/clip.ts'
+import type { SearchFilters } from '../packages/shared/search-filters.ts'
+import { ClipboardDatabase } from '../main/library/clipboard-database.ts'
+import { buildHeuristicSearchContext } from '../main/library/search-context.ts'
+import type { UpsertInput } from '../main/library/upsert.ts'
+
+const SIZES = [10_000, 100_000]
+const MINUTE = 60_000
+
+/** The same library every time: a generator of its own, and words as often as in real texts. */
+function writer(seed: number) {
+  let state = seed
+  const random = () => {
+    state = (Math.imul(state, 1_664_525) + 1_013_904_223) >>> 0
+    return state / 2 ** 32
+  }
+  const syllables = ['re', 'port', 'ma', 'ri', 'con', 'ta', 'ble', 'qu', 'is', 'ner', 'dol', 'ven', 'sti', 'per', 'an']
+  const words = Array.from({ length: 20_000 }, () =>
+    Array.from({ length: 1 + Math.floor(random() * 4) }, () => syllables[Math.floor(random() * 15)]).join(''),
+  )
+  const pick = <T>(list: readonly T[]): T => list[Math.floor(random() * list.length)]!
+  const word = () => words[Math.floor(random() ** 4 * words.length)]!
+  return { random, pick, text: (count: number) => Array.from({ length: Math.ceil(count) }, word).join(' ') }
+}
+
+const APPS = ['Safari', 'Slack', 'Visual Studio Code', 'Figma', 'Mail', 'Notes', 'Terminal', 'Finder', 'Chrome', 'Word']
+const DEVICES = ['laptop', 'desktop', 'phone'].map((name) => ({
+  deviceId: `device-${name}`,
+  deviceName: `Ann's ${name}`,
+}))
+
+function* clips(count: number, now: number): Generator<UpsertInput> {
+  const { random, pick, text } = writer(7)
+  const sites = Array.from({ length: 300 }, () => `${pick(['www.', ''])}${text(1)}${text(1)}.example.com`)
+  for (let i = 0; i < count; i++) {
+    const chance = random()
+    const type: ClipType =
+      chance < 0.55
+        ? 'text'
+        : chance < 0.75
+          ? 'url'
+          : chance < 0.83
+            ? 'code'
+            : chance < 0.9
+              ? 'html'
+              : chance < 0.96
+                ? 'image'
+                : 'file'
+    const site = `https://${sites[Math.floor(random() ** 3 * sites.length)]}`
+    const body = text(3 + random() ** 10 * 2000)
+    const names = [`${text(2).replace(' ', '-')}.pdf`]
+    const content = {
+      text: body,
+      url: `${site}/${text(3).replaceAll(' ', '/')}`,
+      code: `function ${text(1)}() {\n  return '${body}'\n}`,
+      html: `<p style="color:#222">${body}</p>`,
+      richtext: body,
+      image: '',
+      file: JSON.stringify([`/home/ann/${names[0]}`]),
+    }[type]
+    const at = now - (count - i) * 5 * MINUTE
+    const metadata: ItemMetadata = {
+      ...pick(DEVICES),
+      devicePlatform: 'linux',
+      sourceWindowTitle: text(6),
+      sourceUrl: random() < 0.4 ? `${site}/${text(1)}` : undefined,
+      provenance: { kind: type === 'code' ? 'code' : type === 'url' ? 'url' : 'text' },
+      contentEventAt: at,
+      ...(type === 'html' && { plainText: body }),
+      ...(type === 'file' && { fileInfos: names.map((name) => ({ name, ext: 'pdf', size: 100_000 })), count: 1 }),
+      // A picture lies in a file; its row has the thumbnail, some 9 KB of JPEG.
+      ...(type === 'image' && { imagePath: '/none', thumbnail: `data:image/jpeg;base64,${'x'.repeat(12_000)}` }),
+    }
+    const preview = type === 'image' ? 'Image' : type === 'file' ? names[0]! : content.slice(0, 200)
+    const sourceApp = pick(APPS)
+    metadata.searchContext = buildHeuristicSearchContext({ type, preview, metadata, sourceApp, createdAt: at })
+    const hash = type === 'image' ? `dhash:${i.toString(16).padStart(16, '0')}` : undefined
+    yield {
+      type,
+      content,
+      preview,
+      title: preview.slice(0, 80),
+      metadata,
+      sourceApp,
+      hash,
+      createdAt: at,
+      updatedAt: at,
+    }
+  }
+}
+
+function build(count: number): void {
+  const library = new ClipboardDatabase()
+  const now = Date.now()
+  library.store.transaction(() => {
+    for (const clip of clips(count, now)) library.upsertItem(clip, clip.createdAt)
+  })
+  library.close()
+}
+
+function median(runs: number, work: (run: number) => unknown): number {
+  const times = Array.from({ length: runs }, (_, run) => {
+    const start = performance.now()
+    work(run)
+    return performance.now() - start
+  })
+  return times.toSorted((a, b) => a - b)[Math.floor(runs / 2)]!
+}
+
+const ms = (time: number) => `${time.toFixed(time < 10 ? 2 : 0)} ms`
+
+function measure(count: number) {
+  const rows: { name: string; value: string; aim?: string }[] = []
+  const clipCount = count.toLocaleString('en')
+  /** `bare` is the least that the engine could do to answer the same. */
+  const add = (name: string, time: number, aim: string, bare?: number) =>
+    rows.push({
+      name: `${clipCount} clips: ${name}`,
+      value: ms(time),
+      aim: `${aim}${bare === undefined ? '' : `   barest SQL: ${ms(bare)}`}`,
+    })
+
+  let library = new ClipboardDatabase()
+  library.close()
+  const opening = median(5, () => {
+    library.close()
+    library = new ClipboardDatabase()
+  })
+  add('opening', opening, '< 300 ms')
+  const { store } = library
+  const bare = (sql: string, ...values: (string | number)[]) => median(50, () => store.all(sql, ...values))
+  const search = (filters: Partial<SearchFilters>, offset = 0) =>
+    median(50, () => library.search({ query: '', ...filters }, 50, offset))
+
+  const page = 'SELECT rowid FROM clipboard_items WHERE deleted_at IS NULL ORDER BY updated_at DESC LIMIT 50 OFFSET ?'
+  add('first page of the shelf', search({}), '< 5 ms', bare(page, 0))
+  add('page 100', search({}, 4950), '< 16 ms', bare(page, 4950))
+  const match = `SELECT rowid FROM clipboard_items_fts WHERE clipboard_items_fts MATCH ? ORDER BY rowid DESC LIMIT 50`
+  const searches = { 'one letter': 'r', 'one word': 'report', 'three words': 'report mari con' }
+  for (const [name, query] of Object.entries(searches)) {
+    const expression = query.replaceAll(/\w+/g, '"$&"*')
+    add(`search for ${name}`, search({ query }), '< 16 ms', bare(match, expression))
+  }
+  const smart = median(50, () => library.smartSearch({ query: 'report from slack last week' }, 50))
+  add('smart search with a time phrase', smart, '< 16 ms')
+  const groups = (column: string) => bare(`SELECT ${column}, sum(count) FROM clip_counts GROUP BY 1`)
+  add('facets: devices', median(50, library.getDeviceFacets), '< 5 ms', groups('device_id'))
+  add('facets: applications', median(50, library.getSourceAppFacets), '< 5 ms', groups('source_app'))
+  add('facets: websites', median(50, library.getWebsiteFacets), '< 5 ms')
+  add('collections with their counts', median(50, library.getCollections), '< 5 ms')
+
+  const fresh = [...clips(300, Date.now())]
+  const insert = `INSERT INTO clipboard_items (id, type, content, created_at, updated_at, hash) VALUES (?, 'text', 'x', 1, 1, 'h')`
+  const bareInsert = median(200, (run) => store.run(insert, `bare${run}`))
+  store.run("DELETE FROM clipboard_items WHERE id LIKE 'bare%'")
+  const copy = (run: number) => library.upsertItem({ ...fresh[run], content: `${fresh[run]!.content} new` })
+  add('storing a new clip', median(300, copy), '< 2 ms', bareInsert)
+  add('copying an old clip again', median(300, copy), '< 2 ms')
+  rows.push({
+    name: `${clipCount} clips: memory of the process`,
+    value: `${Math.round(process.memoryUsage.rss() / 2 ** 20)} MB`,
+  })
+  library.close()
+  return rows
+}
+
+export default function measureLibrary() {
+  return SIZES.flatMap((count) => {
+    const folder = mkdtempSync(join(tmpdir(), 'vellumate-bench-'))
+    process.env.XDG_CONFIG_HOME = folder
+    try {
+      // In a process of its own, so that this one's memory is that of a program that only opened the library.
+      spawnSync(process.execPath, [fileURLToPath(import.meta.url), 'build', String(count)], { stdio: 'inherit' })
+      return measure(count)
+    } finally {
+      rmSync(folder, { recursive: true, force: true })
+    }
+  })
+}
+
+if (process.argv[2] === 'build' && process.argv[1] === fileURLToPath(import.meta.url)) build(Number(process.argv[3]))
