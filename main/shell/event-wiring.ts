@@ -2,6 +2,7 @@
 import { shouldDropTransientPredecessor } from '../../packages/shared/capture-policy.ts'
 import type { ClipboardItem, ClipType } from '../../packages/shared/clip.ts'
 import { track } from '../core/analytics.ts'
+import { fetchImageAsDataUrl } from '../capture/link-previews.ts'
 import { getSettings } from '../core/settings-store.ts'
 import { imageCaptioner } from '../library/image-captioner.ts'
 import { searchContextEnricher } from '../library/search-context-enricher.ts'
@@ -113,7 +114,13 @@ function wireAiQueues(
     return local.startsWith('data:image/') ? local : syncEngine.resolveFullResImage(clip)
   }
   const mayCaption = () => getSettings().aiEnabled && getSettings().aiImageCaptions
-  imageCaptioner.init({ database: library, resolveImage, onUpdated, canRun: mayCaption })
+  imageCaptioner.init({
+    database: library,
+    resolveImage,
+    fetchImage: fetchImageAsDataUrl,
+    onUpdated,
+    canRun: mayCaption,
+  })
   searchContextEnricher.init({ database: library, onUpdated, canRun: () => getSettings().aiEnabled })
 }
 
