@@ -1,12 +1,13 @@
 import Gio from 'gi://Gio?version=2.0'
 import GLib from 'gi://GLib?version=2.0'
-import Secret from 'gi://Secret?version=1'
+import Secret, { type Lockable, type Service } from 'gi://Secret?version=1'
 import type { HelperOperations } from '../protocol.ts'
 import type { Served } from '../wire.ts'
 
 Gio._promisify(Secret.Service, 'get', 'get_finish')
 Gio._promisify(Secret.Service.prototype, 'search', 'search_finish')
 Gio._promisify(Secret.Service.prototype, 'unlock', 'unlock_finish')
+Gio._promisify(Secret.Collection, 'for_alias', 'for_alias_finish')
 Gio._promisify(Secret.Item.prototype, 'load_secret', 'load_secret_finish')
 Gio._promisify(Secret, 'password_store', 'password_store_finish')
 
@@ -29,6 +30,14 @@ async function soon<Answer>(ask: (cancellable: Gio.Cancellable) => Promise<Answe
   }
 }
 
+const findKey = async (service: Service) =>
+  (await soon((stop) => service.search(schema, ATTRIBUTES, Secret.SearchFlags.ALL, stop)))[0]
+
+async function unlock(service: Service, thing: Lockable): Promise<void> {
+  if (thing.get_locked()) await service.unlock([thing], null)
+  if (thing.get_locked()) throw new Error('The user left the storage locked')
+}
+
 /**
  * A second key would make everything sealed so far unreadable. So one is made only when the service says that there is
  * none, never when it is locked, broken or silent.
@@ -36,11 +45,18 @@ async function soon<Answer>(ask: (cancellable: Gio.Cancellable) => Promise<Answe
 async function sealingKey(): Promise<Uint8Array | null> {
   try {
     const service = await soon((stop) => Secret.Service.get(Secret.ServiceFlags.OPEN_SESSION, stop))
-    const found = await soon((stop) => service.search(schema, ATTRIBUTES, Secret.SearchFlags.ALL, stop))
-    const item = found[0]
+    let item = await findKey(service)
+    if (!item) {
+      // Some services find nothing at all while they are locked.
+      const { COLLECTION_DEFAULT, CollectionFlags } = Secret
+      const usual = await soon((stop) =>
+        Secret.Collection.for_alias(service, COLLECTION_DEFAULT, CollectionFlags.NONE, stop),
+      )
+      if (usual) await unlock(service, usual)
+      item = await findKey(service)
+    }
     if (!item) return await makeKey()
-    if (item.get_locked()) await service.unlock([item], null)
-    if (item.get_locked()) return null
+    await unlock(service, item)
     await soon((stop) => item.load_secret(stop))
     const key = GLib.base64_decode(item.get_secret()?.get_text() ?? '')
     return key.length === KEY_BYTES ? key : null
