@@ -1,8 +1,14 @@
-import { mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
+import { spawn } from 'node:child_process'
+import { existsSync } from 'node:fs'
+import { mkdir, rename, rm, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import { appFolders } from '../folders.ts'
+import { appFolders, builtPath } from '../folders.ts'
 import type { LoginItem } from '../login.ts'
-import { launchCommand } from './linux-app.ts'
+import { launchCommand } from './launch-command.ts'
+
+const ENTRY = 'vellumate.desktop'
+/** Stands in a command for the links that the program is opened with. */
+const LINKS = '%U'
 
 /** A word of a command, as desktop entries quote it: once for the command and once more for the file. */
 function quoteWord(word: string): string {
@@ -10,30 +16,42 @@ function quoteWord(word: string): string {
   return `"${quoted.replace(/\\/g, '\\\\')}"`
 }
 
-/** One line each; a line end in a name would begin a key of its own. */
-function entryText(name: string, command: readonly string[]): string {
-  const oneLine = name.replace(/[\r\n]+/g, ' ')
-  const lines = ['[Desktop Entry]', 'Type=Application', `Name=${oneLine}`, `Exec=${command.map(quoteWord).join(' ')}`]
-  return [...lines, 'Icon=vellumate', 'Terminal=false', 'X-GNOME-Autostart-enabled=true', ''].join('\n')
+const SCHEME_TYPE = 'x-scheme-handler/vellumate'
+
+function entryText(command: readonly string[], ...more: string[]): string {
+  const icon = join(builtPath('icons'), 'icon-256.png')
+  const exec = command.map((word) => (word === LINKS ? word : quoteWord(word))).join(' ')
+  return ['[Desktop Entry]', 'Type=Application', ...more, `Exec=${exec}`, `Icon=${icon}`, 'Terminal=false', ''].join(
+    '\n',
+  )
 }
 
-function autostartFile(): string {
-  return join(dirname(appFolders().data), 'autostart', 'vellumate.desktop')
+async function writeEntry(file: string, text: string): Promise<void> {
+  await mkdir(dirname(file), { recursive: true })
+  await writeFile(`${file}.new`, text)
+  await rename(`${file}.new`, file)
 }
+
+/** Shows the program among the others, and lets the system hand it its own links as launch arguments. */
+export async function offerLinks(): Promise<void> {
+  const share = process.env.XDG_DATA_HOME || join(appFolders().home, '.local/share')
+  const text = entryText([...launchCommand(), LINKS], 'Name=Vellumate', `MimeType=${SCHEME_TYPE};`)
+  await writeEntry(join(share, 'applications', ENTRY), text)
+  const tool = spawn('xdg-mime', ['default', ENTRY, SCHEME_TYPE], { stdio: 'ignore' })
+  tool.on('error', () => console.warn('[desktop] links open no Vellumate: xdg-utils is missing'))
+}
+
+const autostartFile = () => join(dirname(appFolders().data), 'autostart', ENTRY)
 
 export class LinuxLoginItem implements LoginItem {
   async setLoginItem(on: boolean, name: string): Promise<void> {
-    const file = autostartFile()
-    if (!on) return rm(file, { force: true })
-    await mkdir(dirname(file), { recursive: true })
-    await writeFile(`${file}.new`, entryText(name, launchCommand()))
-    await rename(`${file}.new`, file)
+    if (!on) return rm(autostartFile(), { force: true })
+    // A line end in the name would begin an entry of its own.
+    const title = `Name=${name.replace(/[\r\n]+/g, ' ')}`
+    await writeEntry(autostartFile(), entryText(launchCommand(), title, 'X-GNOME-Autostart-enabled=true'))
   }
 
   async getLoginItem(): Promise<boolean> {
-    return readFile(autostartFile()).then(
-      () => true,
-      () => false,
-    )
+    return existsSync(autostartFile())
   }
 }

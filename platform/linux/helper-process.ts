@@ -140,10 +140,14 @@ export class HelperProcess {
   /** Calls start in the order in which they are made. Nobody has to await the answer. */
   readonly ask: HelperWire['ask'] = (name, ...args) => {
     const answer = new Promise<never>((resolve, reject) => {
-      const limit = UNLIMITED.has(name)
-        ? undefined
-        : setTimeout(() => reject(new Error(`The desktop did not answer "${name}"`)), CALL_LIMIT_MS)
+      let expired = false
+      const expire = () => {
+        expired = true
+        reject(new Error(`The desktop did not answer "${name}"`))
+      }
+      const limit = UNLIMITED.has(name) ? undefined : setTimeout(expire, CALL_LIMIT_MS)
       const call = () => {
+        if (expired) return
         this.#wire!.ask(name, ...args)
           .then(resolve as never, reject)
           .finally(() => clearTimeout(limit))

@@ -6,17 +6,13 @@ import { setTimeout as wait } from 'node:timers/promises'
 import type { App, AppEvents, AppInfo } from '../app.ts'
 import { Emitter } from '../events.ts'
 import { programFolder } from '../folders.ts'
+import { offerLinks } from './desktop-entry.ts'
+import { launchCommand } from './launch-command.ts'
 import { claimInstance, type Release } from './single-instance.ts'
 
 /** Tells a program started by `relaunch` whose end to wait for: it needs the lock and the port of the old one. */
 const PREDECESSOR = 'VELLUMATE_PREDECESSOR'
 const PREDECESSOR_LIMIT_MS = 5000
-
-/** What starts this program again. An AppImage stands at another place each time it runs. */
-export function launchCommand(): string[] {
-  const image = process.env.APPIMAGE
-  return image ? [image] : [process.execPath, ...process.execArgv, ...process.argv.slice(1, 2)]
-}
 
 function readInfo(): AppInfo {
   const folder = programFolder()
@@ -66,6 +62,8 @@ export class LinuxApp extends Emitter<AppEvents> implements App {
   async lock(argv: readonly string[]): Promise<boolean> {
     await predecessorGone()
     this.#release = await claimInstance(argv, (theirs) => this.emit('second-launch', theirs))
+    if (this.#release && this.info.isPackaged)
+      offerLinks().catch((error: Error) => console.warn(`[desktop] links open no Vellumate: ${error.message}`))
     return this.#release !== undefined
   }
 

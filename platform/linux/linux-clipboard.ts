@@ -23,10 +23,17 @@ class LinuxSnapshot implements ClipboardSnapshot {
 
 export class LinuxClipboard extends Emitter<{ changed: [serial: number] }> implements Clipboard {
   serial = 0
+  /** Each helper counts from 0; what is counted here only grows. */
+  #before = 0
 
   constructor(readonly helper: HelperProcess) {
     super()
-    helper.serve({ 'clipboard.changed': (serial) => this.#change(serial) })
+    helper.serve({ 'clipboard.changed': (serial) => this.#change(this.#before + serial) })
+    // What the lost helper had on the clipboard is lost too.
+    helper.onRestart(() => {
+      this.#before = this.serial + 1
+      this.#change(this.#before)
+    })
   }
 
   #change(serial: number): void {
@@ -36,12 +43,12 @@ export class LinuxClipboard extends Emitter<{ changed: [serial: number] }> imple
 
   async snapshot(): Promise<ClipboardSnapshot> {
     const { serial, formats, digests } = await this.helper.ask('clipboard.snapshot')
-    return new LinuxSnapshot(serial, formats, digests)
+    return new LinuxSnapshot(this.#before + serial, formats, digests)
   }
 
   async load(snapshot: ClipboardSnapshot, formats: readonly string[]): Promise<boolean> {
     const offered = formats.filter((format) => snapshot.formats.includes(format))
-    const loaded = await this.helper.ask('clipboard.load', snapshot.serial, offered)
+    const loaded = await this.helper.ask('clipboard.load', snapshot.serial - this.#before, offered)
     for (const [index, format] of offered.entries())
       if (loaded) (snapshot as LinuxSnapshot).take(format, loaded[index]!)
     return loaded !== null
@@ -53,6 +60,6 @@ export class LinuxClipboard extends Emitter<{ changed: [serial: number] }> imple
     if (text !== undefined) flavours.push(['text/plain', Buffer.from(text)])
     if (html !== undefined) flavours.push(['text/html', Buffer.from(html)])
     if (image) flavours.push(['image/png', image])
-    return this.helper.ask('clipboard.write', [...flavours, ...Object.entries(raw)])
+    return this.#before + (await this.helper.ask('clipboard.write', [...flavours, ...Object.entries(raw)]))
   }
 }

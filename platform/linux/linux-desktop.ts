@@ -62,7 +62,6 @@ export function createLinuxDesktop({ updateKey }: LinuxDesktopOptions = {}): Des
   const windows = new LinuxWindows(helper)
   const screen = new LinuxScreen(helper)
   const dialogs = new LinuxDialogs(helper)
-  const clipboard = new LinuxClipboard(helper)
   const media = new LinuxMedia(helper, windows)
 
   const start = async () => {
@@ -73,7 +72,6 @@ export function createLinuxDesktop({ updateKey }: LinuxDesktopOptions = {}): Des
     })
     Object.assign(app.info.versions, facts.versions)
     dialogs.noticesSupported = facts.noticesSupported
-    clipboard.serial = facts.clipboardSerial
     await screen.begin(facts.look, facts.systemDark)
   }
   const app = new LinuxApp(start, () => helper.endNow())
@@ -86,7 +84,7 @@ export function createLinuxDesktop({ updateKey }: LinuxDesktopOptions = {}): Des
     app,
     windows,
     screen,
-    clipboard,
+    clipboard: new LinuxClipboard(helper),
     dialogs,
     media,
     shortcuts: new LinuxShortcuts(helper, screen),

@@ -29,7 +29,6 @@ export interface HelperFacts {
   look: ScreenLook
   systemDark: boolean
   noticesSupported: boolean
-  clipboardSerial: number
 }
 
 /** What the helper does for the core. */

@@ -29,8 +29,6 @@ let contents: Contents = { serial: -1, formats: [], targets: [], bytes: new Map(
 let clipboard: Gtk.Clipboard
 const changeWaiters = new Set<() => void>()
 
-export const clipboardSerial = () => serial
-
 export function watchClipboard(): void {
   clipboard = Gtk.Clipboard.get(SELECTION)
   clipboard.connect('owner-change', () => {

@@ -4,7 +4,7 @@ import WebKit2 from 'gi://WebKit2?version=4.1'
 import { exit } from 'system'
 import { type HelperFacts, type HelperOperations, type HelperStart, NO_DISPLAY } from '../protocol.ts'
 import type { Served } from '../wire.ts'
-import { clipboardOperations, clipboardSerial, leaveClipboard, watchClipboard } from './clipboard.ts'
+import { clipboardOperations, leaveClipboard, watchClipboard } from './clipboard.ts'
 import { core, listen } from './core.ts'
 import { dialogOperations, watchNotices } from './dialogs.ts'
 import { dragOperations } from './drag.ts'
@@ -29,7 +29,6 @@ async function start(wish: HelperStart): Promise<HelperFacts> {
     look: look(),
     systemDark,
     noticesSupported,
-    clipboardSerial: clipboardSerial(),
   }
 }
 
