@@ -21,12 +21,14 @@ let monitor: ClipboardMonitor
 let program: OtherProgram
 
 const all = () => database.getAllItems()
-const photo = (width: number, height: number) =>
-  sharp({
-    create: { width, height, channels: 3, background: '#000', noise: { type: 'gaussian', mean: 120, sigma: 4 } },
-  })
+const photo = async (width: number, height: number) => {
+  const noise = { type: 'gaussian', mean: 120, sigma: 30 } as const
+  const grain = { create: { width: width / 4, height: height / 4, channels: 3, background: '#000', noise } } as const
+  return sharp(await sharp(grain).png().toBuffer())
+    .resize(width, height)
     .png({ compressionLevel: 1 })
     .toBuffer()
+}
 
 beforeAll(async () => {
   display = await startTestDisplay()

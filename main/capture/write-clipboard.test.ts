@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import sharp from 'sharp'
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
 import { createMemoryDesktop } from '../../platform/memory/memory-desktop.ts'
+import { computeClipHash } from '../core/content-hash.ts'
 import type { Tools } from '../core/processes.ts'
 import { filenamesPlist } from './copied-files.ts'
 import {
@@ -98,6 +99,14 @@ describe('a clip written back', () => {
     expect(now().text).toContain('a copy')
     expect(shared.seen.lastHash).toBe('')
   })
+})
+
+it('knows a clip for its own even when the desktop takes it too late', async () => {
+  const { shared, calls } = setUp()
+  calls.refuse('clipboard.write')
+  const clip = { type: 'text', content: 'late' } as const
+  await expect(writeToClipboard(shared, clip)).rejects.toThrow()
+  expect(shared.seen).toMatchObject({ lastHash: computeClipHash('text', 'late'), lastHashFromOwnWrite: true })
 })
 
 describe('HTML and text together', () => {

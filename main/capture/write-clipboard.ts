@@ -1,6 +1,7 @@
-import type { CapturedClip, ClipboardItem, ItemMetadata } from '../../packages/shared/clip.ts'
+import type { CapturedClip, ClipboardItem } from '../../packages/shared/clip.ts'
 import type { ClipboardFlavours } from '../../platform/clipboard.ts'
 import { dataUrlBytes, encodePng, pictureSize } from '../core/pictures.ts'
+import { clipIdentityHash } from './clipboard-signature.ts'
 import { extractImgDataUrl, getPlainText, isDataUrl, sanitizeHtml, stripHtmlTags, toPlainText } from './html-text.ts'
 import type { SharedClipboard } from './shared-clipboard.ts'
 import { writeFileObjects, type WrittenFiles } from './write-file-list.ts'
@@ -68,19 +69,32 @@ async function htmlFlavours({ content, metadata }: WritableClip): Promise<Clipbo
   return { html: content, ...(plain && !isDataUrl(plain) && { text: plain }) }
 }
 
-async function writeFileClip(clipboard: SharedClipboard, clip: WritableClip, options: WriteOptions): Promise<boolean> {
-  if (!clip.content) return false
-  const paths: unknown = JSON.parse(clip.content)
+function pathsOf({ type, content }: WritableClip): string[] {
+  if (type !== 'file' || !content) return []
+  const paths: unknown = JSON.parse(content)
   if (!Array.isArray(paths)) throw new Error('The clip names no files')
-  const { companionPlainText, companionHtml }: ItemMetadata = clip.metadata ?? {}
-  const companion = { text: textOf(companionPlainText), html: textOf(companionHtml) }
-  return (await writeFilePathsWithCompanion(clipboard, paths.map(String), companion, options)) !== 'nothing'
+  return paths.map(String)
 }
 
-async function writeFlavours(clipboard: SharedClipboard, clip: WritableClip, options: WriteOptions): Promise<boolean> {
+async function writeFileClip(
+  clipboard: SharedClipboard,
+  { metadata = {} }: WritableClip,
+  paths: readonly string[],
+  options: WriteOptions,
+): Promise<boolean> {
+  const companion = { text: textOf(metadata.companionPlainText), html: textOf(metadata.companionHtml) }
+  return (await writeFilePathsWithCompanion(clipboard, paths, companion, options)) !== 'nothing'
+}
+
+async function writeFlavours(
+  clipboard: SharedClipboard,
+  clip: WritableClip,
+  paths: readonly string[],
+  options: WriteOptions,
+): Promise<boolean> {
   const { port } = clipboard
   if (clip.type === 'image') return writeImage(clipboard, clip)
-  if (clip.type === 'file') return writeFileClip(clipboard, clip, options)
+  if (clip.type === 'file') return clip.content ? writeFileClip(clipboard, clip, paths, options) : false
   if (options.plainTextOnly) await port.write({ text: getPlainText(clip) })
   else if (clip.type === 'html') await port.write(await htmlFlavours(clip))
   else {
@@ -100,7 +114,12 @@ export function writeToClipboard(
   options: WriteOptions = {},
 ): Promise<boolean> {
   return clipboard.alone(async () => {
-    const written = await writeFlavours(clipboard, clip, options)
+    const paths = pathsOf(clip)
+    const written = await writeFlavours(clipboard, clip, paths, options).catch((error: Error) => {
+      // On a busy desktop it may still arrive, and must not come back as a copy of the user's.
+      clipboard.seen.rememberLastHash(clipIdentityHash(clip), true)
+      throw error
+    })
     // Otherwise the clipboard may hold a copy of the user's that capture has yet to see.
     if (written) await primeFromClipboard(clipboard, clip)
     return written
