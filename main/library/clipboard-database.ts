@@ -14,6 +14,7 @@ import { workOnDatabase } from './database-thread.ts'
 import { probeDecryptHealth } from './decrypt-health.ts'
 import { duplicateItem } from './duplicate-clip.ts'
 import * as duplicates from './duplicate-images.ts'
+import * as embeddings from './embedding-store.ts'
 import * as facets from './facets.ts'
 import { getListItemsByIds } from './filtered-cards.ts'
 import * as historyFile from './history-file.ts'
@@ -122,6 +123,11 @@ export class ClipboardDatabase {
   readonly smartSearch = this.on(smartSearch)
   readonly listPendingMemberships = this.on(listPendingMemberships)
   readonly prependPendingMembershipGhosts = this.on(prependPendingMembershipGhosts)
+
+  // Vectors of what clips mean
+  readonly getEmbeddingBackfillBatch = this.on(embeddings.getEmbeddingBackfillBatch)
+  readonly saveEmbeddings = this.on(embeddings.saveEmbeddings)
+  readonly getStoredEmbeddings = this.on(embeddings.getStoredEmbeddings)
 
   // Recently Deleted, history clear and retention
   readonly softDeleteItem = (id: string) => bin.softDeleteItems(this.store, [id])
