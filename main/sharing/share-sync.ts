@@ -1,5 +1,5 @@
 import type { CapturedClip, ClipboardItem, ClipboardListItem } from '../../packages/shared/clip.ts'
-import type { SharePerson } from '../../packages/shared/cloud-clips.ts'
+import type { SharedCollectionMember, SharePerson } from '../../packages/shared/cloud-clips.ts'
 import type { Collection, SearchFilters } from '../../packages/shared/search-filters.ts'
 
 /** Clips that other people share with this user, as the rest of the program uses them. */
@@ -15,7 +15,7 @@ export interface ShareSync {
   albumCollections(): Collection[]
   inboxCount(): number
   listPeople(): Promise<SharePerson[]>
-  members(collectionId: string): Promise<SharePerson[]>
+  members(collectionId: string): Promise<SharedCollectionMember[]>
   shareToCollection(collectionId: string, clip: CapturedClip & { hash: string }): Promise<void>
 }
 

@@ -28,6 +28,14 @@ export interface SharedMembership {
   memberCount: number
 }
 
+/** One of the people who share a collection. */
+export interface SharedCollectionMember {
+  uid: string
+  email: string
+  role: 'owner' | 'member'
+  addedAt?: number
+}
+
 export interface SharePerson {
   uid: string
   email: string

@@ -11,7 +11,7 @@ import type {
   SourceAppFacet,
   WebsiteFacet,
 } from './search-filters.ts'
-import type { SharePerson } from './cloud-clips.ts'
+import type { SharedCollectionMember, SharePerson } from './cloud-clips.ts'
 import type {
   ClearHistoryResult,
   E2eeStatus,
@@ -240,7 +240,7 @@ export interface BridgeNamespaces {
     list: Ask<[], { ok: boolean; items: RecentlyDeletedItem[]; error?: string }>
     restore: Ask<[clipId: string], IpcResult>
     purge: Ask<[clipId: string], IpcResult>
-    purgeAll: Ask<[], IpcResult<{ purged: number; cloudPurgedCount: number }>>
+    purgeAll: Ask<[], IpcResult<{ purged: string[]; cloudPurgedCount: number }>>
     restoreAll: Ask<[], IpcResult<{ restored: number; failed: number }>>
   }
   capture: {
@@ -410,7 +410,7 @@ export interface BridgeNamespaces {
   share: {
     lookup: Ask<[email: string], { ok: boolean; user: SharePerson | null; error?: string }>
     people: Ask<[], SharePerson[]>
-    members: Ask<[collectionId: string], SharePerson[]>
+    members: Ask<[collectionId: string], SharedCollectionMember[]>
     sendToInbox: Ask<[recipientUid: string, itemId: string], IpcResult>
     toCollection: Ask<[collectionId: string, itemId: string], IpcResult>
     createCollection: Ask<[name: string], IpcResult<{ collection: Collection }>>
