@@ -1,9 +1,10 @@
+import { APP_VERSION } from '../packages/shared/app-constants.ts'
 import { DEFAULT_SETTINGS, type AppSettings } from '../packages/shared/app-settings.ts'
 import { BRIDGE_MEMBERS, type EventPayloads, type RequestChannels } from '../packages/shared/bridge-members.ts'
 import type { ClipboardListItem } from '../packages/shared/clip.ts'
 import type { Collection } from '../packages/shared/search-filters.ts'
 import { SIGNED_OUT_STATE } from '../packages/shared/sync-records.ts'
-import type { WindowKind } from '../packages/shared/vellumate-api.ts'
+import type { UpdateState, WindowKind } from '../packages/shared/vellumate-api.ts'
 import { SAMPLE_COLLECTIONS, sampleClips } from './sample-library.ts'
 
 export type Answers = {
@@ -17,6 +18,20 @@ export interface CoreOptions {
   collections?: Collection[]
   settings?: Partial<AppSettings>
   answers?: Partial<Answers>
+}
+
+const UP_TO_DATE: UpdateState = {
+  latestVersion: null,
+  currentVersion: APP_VERSION,
+  updateAvailable: false,
+  downloadUrl: null,
+  notes: null,
+  checkedAt: null,
+  downloaded: false,
+  downloading: false,
+  downloadProgress: null,
+  canBackgroundUpdate: false,
+  platformLabel: 'Linux PC',
 }
 
 /** A core of plain data behind the bridge of a page: change `clips`, `settings` or `answers` and the page sees it. */
@@ -49,6 +64,11 @@ export class PageCore {
   private change = (id: string, patch: (clip: ClipboardListItem) => Partial<ClipboardListItem>) => {
     this.clips = this.clips.map((clip) => (clip.id === id ? { ...clip, ...patch(clip) } : clip))
     return this.clip(id)
+  }
+
+  private changeCollection = (id: string, patch: Partial<Collection>): true => {
+    this.collections = this.collections.map((one) => (one.id === id ? { ...one, ...patch } : one))
+    return true
   }
 
   private readonly defaults: Partial<Answers> = {
@@ -85,6 +105,25 @@ export class PageCore {
     'clipboard:countActive': () => this.clips.length,
     'clipboard:devices': () => [],
     'collections:list': () => this.collections,
+    'collections:create': (name) => {
+      const last = this.collections.at(-1)!
+      const created: Collection = { ...last, id: `own-${name}`, name, sortOrder: last.sortOrder + 1, itemCount: 0 }
+      this.collections = [...this.collections, { ...created, isSystem: false, kind: 'manual', rules: null }]
+      return this.collections.at(-1)!
+    },
+    'collections:rename': (id, name) => this.changeCollection(id, { name }),
+    'collections:setEnabled': (id, enabled) => this.changeCollection(id, { enabled }),
+    'collections:delete': (id) => {
+      this.collections = this.collections.filter((one) => one.id !== id)
+      return true
+    },
+    'collections:reorder': (ids) => {
+      this.collections = ids.flatMap((id) => this.collections.find((one) => one.id === id) ?? [])
+      return true
+    },
+    'collections:addItem': () => true,
+    'data:stats': () => ({ totalItems: this.clips.length, totalCollections: 1 }),
+    'updates:state': () => UP_TO_DATE,
     'snippets:expand': () => ({ ok: false, error: 'No snippet' }),
     'snippets:list': () => [],
     'overlay:getVisible': () => true,
