@@ -13,8 +13,8 @@ export interface TransferProgress {
 
 const IN_FLIGHT: readonly FileTransferState[] = ['uploading', 'preparing', 'downloading']
 
-function transfersOf(metadata: ItemMetadata) {
-  return Array.isArray(metadata.fileTransfers) ? metadata.fileTransfers : []
+function transfersOf({ fileTransfers }: ItemMetadata) {
+  return Array.isArray(fileTransfers) ? fileTransfers.filter((transfer) => typeof transfer?.state === 'string') : []
 }
 
 /** Bytes of a file clip; null when not known. */
