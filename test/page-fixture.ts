@@ -15,6 +15,10 @@ const TYPES: Partial<Record<string, string>> = {
   '.woff2': 'font/woff2',
 }
 
+/** Every site has this icon; applications have none and show their letters. */
+const SITE_ICON =
+  '<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 32 32"><path d="M4 4h24v24H4z" fill="#111"/><circle cx="16" cy="16" r="7" fill="#f55"/></svg>'
+
 interface PageOptions extends CoreOptions {
   windowKind?: WindowKind
   platform?: string
@@ -74,8 +78,17 @@ export async function startPages() {
     const problems: string[] = []
     page.on('pageerror', (error) => problems.push(String(error)))
     page.on('console', (message) => {
-      if (message.type() === 'error') problems.push(message.text())
+      // A missing icon is an answer like any other.
+      const isIcon = message.location().url.startsWith('clip-media:')
+      if (message.type() === 'error' && !isIcon) problems.push(message.text())
     })
+    await page.route(/^clip-media:/, (route) =>
+      route.fulfill(
+        route.request().url().includes('icon/site')
+          ? { contentType: 'image/svg+xml', body: SITE_ICON }
+          : { status: 404, body: '' },
+      ),
+    )
     await page.exposeFunction('askCore', core.reply)
     const app = {
       platform: options.platform ?? 'linux',

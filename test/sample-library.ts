@@ -4,7 +4,7 @@ import { SYSTEM_COLLECTIONS, type Collection } from '../packages/shared/search-f
 const MINUTE_MS = 60_000
 
 /** A small picture of hills under a sky, in the colours given. */
-function landscape(sky: string, sun: string, far: string, near: string): string {
+export function landscape(sky: string, sun: string, far: string, near: string): string {
   const svg = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 640 400"><rect width="640" height="400" fill="${sky}"/><circle cx="470" cy="130" r="52" fill="${sun}"/><path d="M0 290 150 170 290 280 420 190 640 320V400H0Z" fill="${far}"/><path d="M0 340 200 260 380 350 640 280V400H0Z" fill="${near}"/></svg>`
   return `data:image/svg+xml,${encodeURIComponent(svg)}`
 }
@@ -12,7 +12,7 @@ function landscape(sky: string, sun: string, far: string, near: string): string 
 const MAC: ItemMetadata = { deviceId: 'a1b2c3d4e5f60718', deviceName: 'studio (darwin)', devicePlatform: 'darwin' }
 const PHONE: ItemMetadata = { deviceId: '99aa88bb77cc66dd', deviceName: 'Pixel 9', devicePlatform: 'android' }
 
-type Sample = Partial<ClipboardListItem> & { ago: number }
+export type Sample = Partial<ClipboardListItem> & { ago: number }
 
 /** One clip of every kind that the shelf can show, newest first; `ago` is its age in minutes. */
 const SAMPLES: Sample[] = [
@@ -129,7 +129,7 @@ const FILLERS = [
   'flat white, oat milk',
 ]
 
-function toClip({ ago, metadata, ...sample }: Sample, place: number, now: number): ClipboardListItem {
+export function toClip({ ago, metadata, ...sample }: Sample, place: number, now = Date.now()): ClipboardListItem {
   const createdAt = now - ago * MINUTE_MS
   const preview = sample.preview ?? ''
   return {
