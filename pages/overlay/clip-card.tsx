@@ -1,30 +1,23 @@
-import { memo, type MouseEvent } from 'react'
+import { memo, useMemo, useRef, type FocusEvent, type MouseEvent } from 'react'
 import { CARD_SIZES, type CardSize } from '../../packages/shared/app-constants.ts'
-import type { ClipboardListItem, ClipType } from '../../packages/shared/clip.ts'
-import { clipShelfRecency } from '../../packages/shared/shelf-rules.ts'
-import { Chip } from '../ui/chip.tsx'
-import { classNames } from '../ui/class-names.ts'
-import { getDeviceBadgeClass, shortDeviceName } from '../ui/device-labels.ts'
-import { formatRelativeTime } from '../ui/formats.ts'
-import {
-  BracesIcon,
-  CheckIcon,
-  ClipboardCheckIcon,
-  FileIcon,
-  ImageIcon,
-  LinkIcon,
-  LockIcon,
-  PaletteIcon,
-  PinIcon,
-  StarIcon,
-  TextIcon,
-  type Icon,
-} from '../ui/icons.tsx'
-import { quickPasteSlotShortcutLabel } from '../ui/shortcut-labels.ts'
-import { getSourceAppGradientClass, LIGHT_GRADIENT_RE, TYPE_GRADIENTS_CLASS } from '../ui/source-colors.ts'
+import type { ClipboardListItem } from '../../packages/shared/clip.ts'
 import { useAppStore } from '../store/app-store.ts'
+import { useFileProgressStore } from '../store/progress-stores.ts'
+import { classNames } from '../ui/class-names.ts'
+import { CheckIcon, CopyIcon, LockIcon } from '../ui/icons.tsx'
+import { useArrivalShimmer } from './card/arrival.ts'
+import { openAddress } from './card/card-actions.ts'
+import { CardBody } from './card/card-body.tsx'
+import { startCardDrag } from './card/card-drag.ts'
+import { cardFacts, clipTypeLabel, isPicturePending } from './card/card-facts.ts'
+import { CardHeader, OnClipboardStrip } from './card/card-header.tsx'
+import { previewLines } from './card/card-layout.ts'
+import { CardMeta, cardMetaOf, metaHasPlace } from './card/card-meta.tsx'
+import { endClipDrag } from './card/clip-drag.ts'
+import { fileTransferView } from './card/file-transfer.ts'
+import { useHoverReveal } from './card/secret-reveal.ts'
+import { completeClips } from './card/whole-clips.ts'
 import { isCaptureGhost } from './capture-placeholder.ts'
-import { isPreviewDuplicateOfTitle } from './card-texts.ts'
 import './clip-card.css'
 
 /** The keys held with a click. */
@@ -54,121 +47,127 @@ export interface ClipboardCardProps {
   onContextMenu: (id: string, event: MouseEvent) => void
 }
 
-const TYPE_GLYPHS: Record<ClipType, Icon> = {
-  text: TextIcon,
-  richtext: TextIcon,
-  html: BracesIcon,
-  code: BracesIcon,
-  url: LinkIcon,
-  image: ImageIcon,
-  file: FileIcon,
-}
+/** The clip that a double click began on: a copy moves it to the top, and its neighbour is under the second press. */
+let pressedId: string | null = null
 
-function CardHeader({ item, quickPasteSlot }: Pick<ClipboardCardProps, 'item' | 'quickPasteSlot'>) {
-  const prefix = useAppStore((state) => state.settings?.quickPasteAcceleratorPrefix)
-  const { metadata, type } = item
-  const band = getSourceAppGradientClass(item.sourceApp) ?? TYPE_GRADIENTS_CLASS[type]
-  const Glyph = metadata.color ? PaletteIcon : TYPE_GLYPHS[type]
-  return (
-    <div className={classNames('card-header', band, LIGHT_GRADIENT_RE.test(band) && 'card-header-light')}>
-      {quickPasteSlot && prefix && <kbd>{quickPasteSlotShortcutLabel(prefix, quickPasteSlot)}</kbd>}
-      <span className="card-type">{metadata.color ? 'color' : type}</span>
-      {item.isPinned && <PinIcon size={13} filled />}
-      {item.isFavorite && <StarIcon size={13} filled />}
-      {item.copyCount > 1 && <span className="card-count">×{item.copyCount}</span>}
-      <span className="card-glyph">
-        <Glyph size={16} />
-      </span>
-    </div>
-  )
-}
-
-function CardBody({ item }: { item: ClipboardListItem }) {
-  const { metadata, title, preview } = item
-  if (metadata.color) return <div className="card-color" style={{ background: metadata.color.hex }} />
-  if (item.type === 'image' && metadata.thumbnail) {
-    return <img className="card-picture" src={metadata.thumbnail} alt={title} draggable={false} />
+function pointerHandlers(props: ClipboardCardProps) {
+  const { item, isSelected, copyOnClick, pasteOnClick, onSelect, onCopy, onPaste } = props
+  return {
+    onClick(event: MouseEvent) {
+      if (event.detail > 1) return
+      pressedId = item.id
+      const flags = { multi: event.ctrlKey || event.metaKey, range: event.shiftKey }
+      onSelect(item.id, flags)
+      if (flags.multi || flags.range || isCaptureGhost(item)) return
+      if (pasteOnClick) onPaste(item.id)
+      else if (copyOnClick) onCopy(item.id)
+    },
+    onDoubleClick() {
+      // Where a click pastes, the first of the two has done it.
+      if (!pasteOnClick) onPaste(pressedId ?? item.id)
+    },
+    onFocus(event: FocusEvent) {
+      const byTab = event.currentTarget === event.target && event.target.matches(':focus-visible')
+      // Enter pastes what is selected: the card that Tab reached, unless several are.
+      if (!byTab || isSelected || useAppStore.getState().selectedIds.size > 0) return
+      onSelect(item.id, { multi: false, range: false })
+    },
   }
-  return (
-    <div className={classNames('card-text', item.type === 'code' && 'card-code')}>
-      {title && !isPreviewDuplicateOfTitle(title, preview) && <strong>{title}</strong>}
-      <span>{preview}</span>
-    </div>
-  )
+}
+
+function cardName(item: ClipboardListItem, isHidden: boolean, isOnClipboard: boolean): string {
+  const said = isHidden ? 'sensitive' : item.title || item.preview.slice(0, 80)
+  return [clipTypeLabel(item), said, item.sourceApp && `from ${item.sourceApp}`, isOnClipboard && 'on the clipboard']
+    .filter(Boolean)
+    .join(', ')
 }
 
 /** One clip on the shelf. */
 export const ClipboardCard = memo(function ClipboardCard(props: ClipboardCardProps) {
-  const { item, cardSize, isSelected, isMultiSelected, isOnClipboard, isDuplicate, onSelect } = props
-  const reveal = useAppStore((state) => isSelected && state.revealSensitive)
-  const { metadata } = item
-  const device = metadata.deviceName ?? metadata.syncedFrom ?? 'This device'
+  const { item, cardSize, isSelected, isMultiSelected, isOnClipboard, isDuplicate, v2 } = props
+  const card = useRef<HTMLDivElement>(null)
+  const { metadata, type } = item
+  const isGhost = isCaptureGhost(item)
+  const isSecret = metadata.sensitive === true
+  const isRevealed = useAppStore((state) => isSecret && isSelected && state.revealSensitive)
+  const fileProgress = useFileProgressStore((state) => (type === 'file' ? state.byId[item.id] : undefined))
+  const { mayReveal, onPointerLeave } = useHoverReveal(card, item.id, isSecret)
+  const shimmers = useArrivalShimmer(item, isPicturePending(item))
 
-  function onClick(event: MouseEvent) {
-    const flags = { multi: event.ctrlKey || event.metaKey, range: event.shiftKey }
-    onSelect(item.id, flags)
-    if (flags.multi || flags.range || isCaptureGhost(item)) return
-    if (props.pasteOnClick) props.onPaste(item.id)
-    else if (props.copyOnClick) props.onCopy(item.id)
-  }
+  const facts = useMemo(() => cardFacts(item), [item])
+  const meta = useMemo(() => cardMetaOf(item), [item])
+  const transfer = useMemo(
+    () => (type === 'file' ? fileTransferView(metadata, fileProgress) : null),
+    [type, metadata, fileProgress],
+  )
+  const lines = previewLines(cardSize, {
+    picture: facts.body !== 'text',
+    title: facts.title !== null,
+    actions: type === 'url' || facts.address !== null,
+    metaLines: metaHasPlace(meta) ? 2 : 1,
+    strip: isOnClipboard,
+  })
 
   return (
     // The shelf's own keys work the card.
     // oxlint-disable-next-line jsx-a11y/click-events-have-key-events
     <div
+      ref={card}
       role="button"
       tabIndex={0}
       data-clip-card=""
       aria-pressed={isMultiSelected}
       aria-current={isSelected || undefined}
-      aria-label={item.title || item.preview.slice(0, 80) || item.type}
+      aria-label={cardName(item, isSecret && !isRevealed, isOnClipboard)}
       className={classNames(
         'clip-card',
+        `clip-card-${cardSize}`,
         isSelected && 'clip-card-selected',
         isMultiSelected && 'clip-card-marked',
+        isOnClipboard && v2 && 'clip-card-next',
         isDuplicate && 'clip-card-duplicate',
-        isCaptureGhost(item) && 'clip-card-ghost',
-        metadata.sensitive === true && !reveal && 'clip-card-secret',
+        isGhost && 'clip-card-ghost',
+        isSecret && !isRevealed && 'clip-card-secret',
+        mayReveal && 'clip-card-may-reveal',
       )}
       style={CARD_SIZES[cardSize]}
-      onClick={onClick}
-      onDoubleClick={() => props.onPaste(item.id)}
+      draggable={!isGhost}
+      onPointerDown={() => void completeClips([item.id])}
+      onPointerLeave={onPointerLeave}
+      onDragStart={(event) => startCardDrag(item, event)}
+      onDragEnd={endClipDrag}
       onContextMenu={(event) => props.onContextMenu(item.id, event)}
-      onFocus={(event) => {
-        if (event.currentTarget === event.target && !isSelected && event.target.matches(':focus-visible')) {
-          onSelect(item.id, { multi: false, range: false })
-        }
-      }}
+      {...pointerHandlers(props)}
     >
-      {isOnClipboard && (
-        <div className="card-strip">
-          <ClipboardCheckIcon size={12} />
-          On clipboard
-        </div>
-      )}
-      <CardHeader item={item} quickPasteSlot={props.quickPasteSlot} />
+      {isOnClipboard && <OnClipboardStrip formats={metadata.clipboardFormats} v2={v2} />}
+      <CardHeader
+        item={item}
+        cardSize={cardSize}
+        quickPasteSlot={props.quickPasteSlot}
+        code={facts.isCode ? (facts.text ?? '') : ''}
+      />
       <div className="card-well">
-        {metadata.sensitive === true && (
-          <Chip icon={LockIcon} className="card-badge-end">
-            Sensitive
-          </Chip>
+        {isDuplicate && (
+          <span className="card-badge">
+            <CopyIcon size={10} strokeWidth={2.2} />
+            Duplicate
+          </span>
         )}
-        <div className="card-body">
-          <CardBody item={item} />
-        </div>
-        <div className="card-meta">
-          <span className={getDeviceBadgeClass(metadata.deviceId ?? device)}>{shortDeviceName(device)}</span>
-          <span className="card-source">{item.sourceApp}</span>
-          <time dateTime={new Date(clipShelfRecency(item)).toISOString()}>
-            {formatRelativeTime(clipShelfRecency(item))}
-          </time>
-        </div>
+        {isSecret && (
+          <span className="card-badge card-badge-end">
+            <LockIcon size={10} strokeWidth={2.2} />
+            Sensitive
+          </span>
+        )}
+        <CardBody item={item} cardSize={cardSize} facts={facts} lines={lines} transfer={transfer} />
+        <CardMeta {...meta} compact={type === 'file'} onUrlClick={() => openAddress(meta.url ?? '')} />
       </div>
       {isMultiSelected && (
         <span className="card-check">
           <CheckIcon size={14} strokeWidth={2.6} />
         </span>
       )}
+      {shimmers && <span className="card-shimmer" />}
     </div>
   )
 })

@@ -1,4 +1,40 @@
-/** The selected clip full size, while the store's `previewOpen` holds. */
+import { isPlayableVideoClip, isVideoFileClip } from '../../packages/shared/clip-media.ts'
+import type { ClipboardListItem } from '../../packages/shared/clip.ts'
+import { useAppStore } from '../store/app-store.ts'
+import { IconButton } from '../ui/button.tsx'
+import { CloseIcon } from '../ui/icons.tsx'
+import { useFullImage } from './preview/preview-media.ts'
+import { TextPreview } from './preview/text-preview.tsx'
+import { VideoPreview } from './preview/video-preview.tsx'
+import './preview/clip-preview.css'
+
+function Preview({ item, onClose }: { item: ClipboardListItem; onClose: () => void }) {
+  const fullImage = useFullImage(item)
+  const image = item.type === 'image' && (fullImage || item.metadata.thumbnail || item.content)
+  const view = image ? 'image' : isPlayableVideoClip(item) || isVideoFileClip(item) ? 'video' : 'text'
+  return (
+    // Escape and Space close it, as the shelf's own keys.
+    // oxlint-disable-next-line jsx-a11y/click-events-have-key-events, jsx-a11y/no-static-element-interactions
+    <div className="preview-backdrop" onClick={(event) => event.target === event.currentTarget && onClose()}>
+      <div role="dialog" aria-modal="true" aria-label="Preview" className={`preview preview-of-${view}`}>
+        {image ? (
+          <img src={image} alt={item.title} draggable={false} />
+        ) : view === 'video' ? (
+          <VideoPreview item={item} />
+        ) : (
+          <TextPreview item={item} />
+        )}
+        <IconButton icon={CloseIcon} label="Close preview" size="sm" className="preview-close" onClick={onClose} />
+      </div>
+    </div>
+  )
+}
+
+/** The selected clip, larger than its card, while the store's `previewOpen` holds. */
 export function ClipPreviewModal() {
-  return null
+  const isOpen = useAppStore((state) => state.previewOpen)
+  const item = useAppStore((state) => state.items.find((one) => one.id === state.selectedId))
+  const setPreviewOpen = useAppStore((state) => state.setPreviewOpen)
+  if (!isOpen || !item) return null
+  return <Preview item={item} onClose={() => setPreviewOpen(false)} />
 }

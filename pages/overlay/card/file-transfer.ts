@@ -67,9 +67,7 @@ export function resolveFileTransferInfo(metadata: Metadata): FileTransferInfo | 
   const status = fileTransferInfo(metadata?.fileTransfers)
   if (status && status.tone !== 'ok') return status
   const cameWithoutFiles =
-    isText(metadata?.syncedFrom) &&
-    recordsIn(metadata?.fileInfos).length > 0 &&
-    !hasDownloadableFileAssets(metadata)
+    isText(metadata?.syncedFrom) && recordsIn(metadata?.fileInfos).length > 0 && !hasDownloadableFileAssets(metadata)
   if (!cameWithoutFiles) return status
   return {
     label: 'Upload incomplete',

@@ -1,7 +1,7 @@
 import highlighter from 'highlight.js/lib/common'
 
-/** How much of a code clip tells its language, and all that a card shows. */
-export const CARD_CODE_LENGTH = 600
+/** How much of a code tells its language. */
+const DETECTION_LENGTH = 600
 
 /** What detection chooses among, the likelier of two equals first: each costs its time on every code clip. */
 const DETECT_SUBSET = [
@@ -62,7 +62,7 @@ export interface CodeLanguage {
 const UNSURE: CodeLanguage = { language: null, label: null }
 
 function guess(code: string) {
-  const start = code.slice(0, CARD_CODE_LENGTH)
+  const start = code.slice(0, DETECTION_LENGTH)
   const sure = TELLTALES.find(([sign]) => sign.test(start))?.[1]
   return highlighter.highlightAuto(start, sure ? [sure] : DETECT_SUBSET)
 }
@@ -148,9 +148,9 @@ export interface HighlightedCode extends CodeLanguage {
 export function highlightCode(code: string): HighlightedCode {
   try {
     const start = guess(code)
-    const isWhole = code.length <= CARD_CODE_LENGTH || !start.language
+    const isWhole = code.length <= DETECTION_LENGTH || !start.language
     const whole = isWhole ? start : highlighter.highlight(code, { language: start.language!, ignoreIllegals: true })
-    const rest = isWhole ? code.slice(CARD_CODE_LENGTH) : ''
+    const rest = isWhole ? code.slice(DETECTION_LENGTH) : ''
     const tokens = tokensOf(whole.value)
     return { ...languageOf(start), tokens: rest ? [...tokens, [rest]] : tokens }
   } catch {

@@ -1,0 +1,42 @@
+import { useState } from 'react'
+import { classNames } from '../../ui/class-names.ts'
+import { formatDuration } from '../../ui/formats.ts'
+import { ClockIcon, ImageIcon } from '../../ui/icons.tsx'
+
+export function MissingPicture() {
+  return (
+    <div className="card-panel card-panel-missing" role="img" aria-label="Image preview unavailable">
+      <ImageIcon size={28} />
+    </div>
+  )
+}
+
+/** A clip's picture over the whole of its place. One that cannot be had, offline say, leaves a sign. */
+export function CardPicture({ src, alt, className }: { src: string; alt: string; className?: string }) {
+  const [failed, setFailed] = useState<string | null>(null)
+  if (failed === src) return <MissingPicture />
+  return (
+    <img
+      className={classNames('card-picture', className)}
+      src={src}
+      alt={alt}
+      draggable={false}
+      decoding="async"
+      onError={() => setFailed(src)}
+    />
+  )
+}
+
+/** Names what the picture stands for, on its lower edge. */
+export function PictureCaption({ children }: { children: string }) {
+  return <div className="card-caption secret-part">{children}</div>
+}
+
+export function DurationChip({ seconds }: { seconds: number }) {
+  return (
+    <span className="card-duration">
+      <ClockIcon size={11} strokeWidth={2.2} />
+      {formatDuration(seconds)}
+    </span>
+  )
+}

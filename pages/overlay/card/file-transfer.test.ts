@@ -1,0 +1,69 @@
+import { expect, test } from 'vitest'
+import type { FileTransferState, ItemMetadata } from '../../../packages/shared/clip.ts'
+import type { FileProgressEntry } from '../../store/progress-stores.ts'
+import { fileTransferView, resolveFileTransferInfo } from './file-transfer.ts'
+
+const transfers = (...states: FileTransferState[]) => states.map((state) => ({ state, updatedAt: 0 }))
+const fromPhone: ItemMetadata = { syncedFrom: 'Pixel 9', fileInfos: [{ name: 'a.pdf' }] }
+const running = (phase: 'upload' | 'download', loaded: number): FileProgressEntry => ({ phase, loaded, total: 1000 })
+
+test.each<[string, ItemMetadata, string | undefined, boolean?]>([
+  ['one failed file marks the clip', { fileTransfers: transfers('uploading', 'failed') }, 'Sync failed', true],
+  [
+    'files that never left the other device',
+    { ...fromPhone, fileTransfers: transfers('available') },
+    'Upload incomplete',
+    true,
+  ],
+  [
+    'a size limit says more than that',
+    { ...fromPhone, fileTransfers: transfers('over-limit') },
+    'Too large to sync',
+    false,
+  ],
+  ['files that can be fetched', { ...fromPhone, files: [{ storagePath: 'a' }] }, undefined],
+  [
+    'records of a wrong shape',
+    { fileTransfers: [null, 3, { state: 7 }], files: 'x' } as unknown as ItemMetadata,
+    undefined,
+  ],
+])('says how a transfer stands: %s', (_case, metadata, label, retryable) => {
+  const status = resolveFileTransferInfo(metadata)
+  expect([status?.label, status?.retryable]).toEqual([label, retryable])
+  expect(() => fileTransferView(metadata, undefined)).not.toThrow()
+})
+
+test('the reason for a failure is at hand', () => {
+  const failed = { state: 'failed' as const, error: 'The disk is full', updatedAt: 0 }
+  expect(resolveFileTransferInfo({ fileTransfers: [...transfers('ready'), failed] })?.detail).toBe('The disk is full')
+})
+
+test.each<[string, ItemMetadata, FileProgressEntry | undefined, Partial<ReturnType<typeof fileTransferView>>]>([
+  ['a settled clip shows no bar', { transferPending: false }, undefined, { pill: null, bar: null, incoming: false }],
+  [
+    'a failed file beside a running one shows both',
+    { fileTransfers: transfers('failed', 'uploading') },
+    undefined,
+    { bar: { label: 'Sync failed', percent: null }, incoming: false },
+  ],
+  [
+    'what has begun never reads 0 %',
+    { fileTransfers: transfers('uploading') },
+    running('upload', 4),
+    { pill: null, bar: { label: 'Uploading 1%', percent: 1 }, byteLabel: '4 B / 1000 B', incoming: false },
+  ],
+  [
+    'files on their way here cannot be opened yet',
+    { ...fromPhone, fileTransfers: transfers('downloading') },
+    undefined,
+    { pill: null, bar: { label: 'Downloading…', percent: null }, incoming: true },
+  ],
+  [
+    'a finished download is no longer on its way',
+    { ...fromPhone, files: [{ storagePath: 'a' }], transferPending: true },
+    { ...running('download', 1000), doneAt: 1 },
+    { incoming: false },
+  ],
+])('draws the way of files: %s', (_case, metadata, live, expected) => {
+  expect(fileTransferView(metadata, live)).toMatchObject(expected)
+})

@@ -1,0 +1,45 @@
+import { useEffect } from 'react'
+import type { ClipboardListItem } from '../../../packages/shared/clip.ts'
+import { Chip } from '../../ui/chip.tsx'
+import { clipKindLabel } from '../card/card-facts.ts'
+import { CodePreview } from '../card/code-preview.tsx'
+import { replaceTags } from '../card/html-text.ts'
+import { completeClips } from '../card/whole-clips.ts'
+
+/** More than anybody reads here, and quick to draw. */
+const MAX_CHARACTERS = 20_000
+
+/** The words of a clip; markup from outside is never drawn. */
+export function previewTextOf({ type, content, preview, metadata }: ClipboardListItem): string {
+  const isMarkup = type === 'html' || type === 'richtext'
+  const text = isMarkup ? metadata.plainText || replaceTags(content) : content
+  // Its content may still be on the way.
+  return (text || (content ? '' : preview)).slice(0, MAX_CHARACTERS)
+}
+
+export function TextPreview({ item }: { item: ClipboardListItem }) {
+  const { id, type, sourceApp } = item
+  const isIncomplete = item.content === ''
+  useEffect(() => {
+    if (isIncomplete) void completeClips([id])
+  }, [id, isIncomplete])
+
+  const kind = clipKindLabel(item)
+  const text = previewTextOf(item)
+  return (
+    <>
+      {(kind || sourceApp) && (
+        <header className="preview-header">
+          {kind && <Chip>{kind}</Chip>}
+          <span>
+            {type.toUpperCase()}
+            {sourceApp && ` · ${sourceApp}`}
+          </span>
+        </header>
+      )}
+      <div className="preview-text" data-selectable="">
+        {type === 'code' ? <CodePreview code={text} /> : text}
+      </div>
+    </>
+  )
+}
