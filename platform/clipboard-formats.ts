@@ -7,7 +7,7 @@ const TEXT_TARGETS = new Set(['UTF8_STRING', 'STRING', 'TEXT'])
 export function advertisedFormats(targets: readonly string[]): string[] {
   const formats = targets
     .filter((target) => !NO_CONTENTS.has(target))
-    .map((target) => (TEXT_TARGETS.has(target) ? 'text/plain' : target))
+    .map((target) => (TEXT_TARGETS.has(target) || /^text\/plain;/i.test(target) ? 'text/plain' : target))
   return [...new Set(formats)]
 }
 
