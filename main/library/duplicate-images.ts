@@ -18,13 +18,16 @@ interface KeyedPicture extends ErasedClip {
 
 /**
  * Joins near-identical pictures into the oldest of them. `onDone` gets the clips that went, so that they go
- * elsewhere too; in crash-safe mode nothing runs and nothing is answered.
+ * elsewhere too; in crash-safe mode nothing runs and nothing is answered. Resolves when the pass is over, however it ended.
  */
-export function dedupImages(store: Store, onDone: (deleted: ErasedClip[]) => void): void {
+export async function dedupImages(store: Store, onDone: (deleted: ErasedClip[]) => void): Promise<void> {
   if (isCrashSafeMode()) return
-  inSlices(store, collapseSimilarImages(store))
-    .then((deleted) => deleted && onDone(deleted))
-    .catch((error: Error) => console.warn(`[dedup] paused: ${error.message}`))
+  try {
+    const deleted = await inSlices(store, collapseSimilarImages(store))
+    if (deleted) onDone(deleted)
+  } catch (error) {
+    console.warn(`[dedup] paused: ${(error as Error).message}`)
+  }
 }
 
 function* collapseSimilarImages(store: Store): Generator<void, ErasedClip[]> {
