@@ -1,10 +1,13 @@
 import { spawn } from 'node:child_process'
 import { join } from 'node:path'
+import { isModelThere } from './fetch-model.mjs'
 import { fail, root, setUp } from './setup.mjs'
 
 setUp()
 const { buildStale } = await import('./build.mjs')
 await buildStale().catch((error) => fail(`The program could not be built: ${error.message}`))
+
+if (!isModelThere()) console.log('Searches go by words; for searches by meaning run once: npm run fetch-model')
 
 const env = { ...process.env }
 let virtual
