@@ -125,6 +125,12 @@ describe('a copied picture', () => {
     expect(clip?.rawHash).toMatch(/^dhash:/)
   })
 
+  it('is no more than a rendering beside the cells of a spreadsheet', async () => {
+    const html = '<table><tr><td>1<td>2</table>'
+    const clip = await read({ image: await picture(200), html, text: '1\t2' })
+    expect(clip).toMatchObject({ type: 'html', content: html, metadata: { plainText: '1\t2' } })
+  })
+
   it('gives way to the one on the web that it only stands for', async () => {
     const clip = await read({ image: await picture(16), html: remote })
     expect(clip).toMatchObject({

@@ -21,7 +21,7 @@ import {
 import { extractFilePaths } from './copied-files.ts'
 import { buildFileClipFromPaths, extractCompanionClipboardText } from './file-clips.ts'
 import { extractStandaloneSvgFromHtml, shouldPreferRemoteHtmlImage } from './html-pictures.ts'
-import { removeComments, replaceElements, stripHtmlTags } from './html-text.ts'
+import { imgTags, removeComments, replaceElements, stripHtmlTags } from './html-text.ts'
 import { readMultipleImagesMac } from './pasteboard-pictures.ts'
 import { captureImageOnlyHtml } from './pending-images.ts'
 
@@ -40,7 +40,8 @@ export function formatsToLoad(formats: readonly string[], platform: NodeJS.Platf
     return [...new Set([...formatsToRead(formats), ...svg, ...jpeg])]
   }
   const files = platform === 'win32' ? ['FileNameW'] : ['NSFilenamesPboardType', 'public.file-url']
-  const pictures = offersPicture(formats) ? imageBufferCandidates(formats, platform) : []
+  const showsPicture = offersPicture(formats) && !isPictureOfCells(html, flavourText)
+  const pictures = showsPicture ? imageBufferCandidates(formats, platform) : []
   return [...new Set(['text/plain', 'text/html', ...files, ...svg, ...pictures])]
 }
 
@@ -124,6 +125,10 @@ function textClip(text: string, html: string, formats: readonly string[]): Captu
     metadata: { length: text.length, ...flavour },
   }
 }
+
+/** Spreadsheets offer copied cells as a picture too, which would be all that is left of their text. */
+const isPictureOfCells = (html: string, text: string): boolean =>
+  text.trim() !== '' && /<table(?=[\s>])/i.test(html) && imgTags(html).length === 0
 
 /** A text flavour that is a whole HTML document says what its reader sees. */
 function readableText(text: string): string {
