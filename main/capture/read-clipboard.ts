@@ -40,8 +40,7 @@ export function formatsToLoad(formats: readonly string[], platform: NodeJS.Platf
     return [...new Set([...formatsToRead(formats), ...svg, ...jpeg])]
   }
   const files = platform === 'win32' ? ['FileNameW'] : ['NSFilenamesPboardType', 'public.file-url']
-  const showsPicture = offersPicture(formats) && !isPictureOfCells(html, flavourText)
-  const pictures = showsPicture ? imageBufferCandidates(formats, platform) : []
+  const pictures = offersPicture(formats) ? imageBufferCandidates(formats, platform) : []
   return [...new Set(['text/plain', 'text/html', ...files, ...svg, ...pictures])]
 }
 
@@ -159,7 +158,8 @@ export async function readClipboard(
   const htmlPictures = await materializeImagesFromHtml(html)
   if (htmlPictures.length > 1) return filesClip(htmlPictures)
 
-  const pictures = offersPicture(formats) ? imageBufferCandidates(formats, platform).filter(isPixelFormat) : []
+  const showsPicture = offersPicture(formats) && !isPictureOfCells(html, flavourText)
+  const pictures = showsPicture ? imageBufferCandidates(formats, platform).filter(isPixelFormat) : []
   const picture = await tryReadNativeClipboardImage(pictures.map((format) => snapshot.bytes(format)))
   if (picture && !shouldPreferRemoteHtmlImage(html, flavourText, picture))
     return nativeImageToCaptured(picture, readClipboardImageExif(snapshot, platform))
