@@ -1,6 +1,6 @@
 import { narrowed, selectPage, type Selection } from './clip-pages.ts'
 import type { TimeRange } from './query-language.ts'
-import { findMaskedClips } from './sensitive-texts.ts'
+import { findMaskedClips } from './metadata-facts.ts'
 import type { SqlValue, Store } from './store.ts'
 
 /** Common words fill a page from as many of the newest clips. */
@@ -35,16 +35,10 @@ const plainWords = (text: string): string => {
 function maskedMatches(store: Store, words: readonly string[]): number[] {
   const wanted = words.map(plainWords).filter(Boolean)
   if (wanted.length === 0) return []
-  const ids = findMaskedClips(store, (text) => {
+  return findMaskedClips(store, (text) => {
     const plain = plainWords(text)
     return wanted.every((word) => plain.includes(word))
   })
-  if (ids.length === 0) return []
-  return rowids(
-    store,
-    'SELECT rowid FROM clipboard_items WHERE id IN (SELECT value FROM json_each(?))',
-    JSON.stringify(ids),
-  )
 }
 
 /** The matches among some clips, from one walk through all matches that were stored since the first of them. */

@@ -78,6 +78,7 @@ test('pictures of older versions move out batch by batch', async () => {
   expect(progress).toEqual([[0, 0]])
 
   for (let i = 0; i < 120; i++) addPicture(PIXEL)
+  writeFileSync(join(folder.folder, 'vellumate-images', 'killed.png.1.part'), 'begin')
   library.upsertItem(textClip('text'))
   library.migrateImagesToDisk(follow)
   await vi.waitUntil(() => progress.length === 4)

@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, utimesSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, utimesSync } from 'node:fs'
 import { join } from 'node:path'
 import Database from 'better-sqlite3'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -97,13 +97,24 @@ test('an index that fell behind is built anew at the next start', () => {
   ).not.toThrow()
 })
 
-test('the copy from before encryption goes after a week of clips that open', () => {
+test('the copy from before encryption goes after a week of clips that open', async () => {
   writeFirstRelease()
   folder.open().close()
   const copy = join(folder.folder, 'vellumate.db.pre-encrypt')
   expect(readFileSync(copy, 'latin1')).toContain('hunter2-in-text')
   folder.open().close()
+  expect(existsSync(copy)).toBe(true)
   utimesSync(copy, 0, 0)
-  folder.open().close()
-  expect(() => readFileSync(copy)).toThrow('ENOENT')
+  folder.open()
+  await vi.waitUntil(() => !existsSync(copy))
+})
+
+test('after compaction every clip is still found', () => {
+  const library = folder.open()
+  const [first] = ['zebra', 'giraffe'].map((word) => library.upsertItem(textClip(word)))
+  library.deleteItem(first!.id)
+  library.vacuum()
+  expect(library.search({ query: 'giraffe' })).toMatchObject([{ title: 'giraffe' }])
+  library.upsertItem(textClip('gazelle'))
+  expect(library.search({ query: 'gazelle' })).toHaveLength(1)
 })

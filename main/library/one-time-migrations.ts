@@ -66,7 +66,7 @@ const plainCopy = (store: Store) => join(store.folder, 'vellumate.db.pre-encrypt
 const PLAIN_COPY_MS = 7 * 24 * 60 * 60 * 1000
 
 /** After a week in which the sealed clips opened, the copy in the clear is only a risk. */
-export function removeOldPlainCopy(store: Store, now = Date.now()): void {
+export function* removeOldPlainCopy(store: Store, now = Date.now()): Generator<void, void> {
   const copy = statSync(plainCopy(store), { throwIfNoEntry: false })
   if (copy && now - copy.mtimeMs > PLAIN_COPY_MS && probeDecryptHealth(store).failed === 0) rmSync(plainCopy(store))
 }

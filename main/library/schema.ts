@@ -4,6 +4,7 @@ import { openFullTextIndex } from './full-text-index.ts'
 import { backfillMediaFlags } from './media-flags.ts'
 import { encryptExistingRows, halveInflatedCopyCounts, removeOldPlainCopy } from './one-time-migrations.ts'
 import { MASK } from './sensitive-texts.ts'
+import { startPass } from './slices.ts'
 
 const FIRST_TABLES = `
   CREATE TABLE IF NOT EXISTS clipboard_items (
@@ -150,7 +151,7 @@ export function migrate(store: Store): void {
   })
   encryptExistingRows(store)
   halveInflatedCopyCounts(store)
-  removeOldPlainCopy(store)
+  startPass(store, '[encryption] clean-up', removeOldPlainCopy(store))
 }
 
 export function migrateQueryIndexes(store: Store): void {

@@ -3,7 +3,6 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { ClipboardDatabase } from './clipboard-database.ts'
 import { libraryFolder, textClip } from './library-fixture.ts'
-import { findMaskedClips } from './sensitive-texts.ts'
 
 let folder: ReturnType<typeof libraryFolder>
 let library: ClipboardDatabase
@@ -14,7 +13,7 @@ beforeEach(() => {
 afterEach(() => folder.remove())
 
 const SECRET = 'hunter2zebra'
-const find = (word: string) => findMaskedClips(library.store, (text) => text.includes(word))
+const find = (query: string) => library.search({ query }).map(({ id }) => id)
 
 /** Whether a word stands readable anywhere in the data folder. */
 function isOnDisk(word: string): boolean {
@@ -62,5 +61,5 @@ test('marking a clip later moves its texts, and taking the mark off brings them 
 
   expect(library.toggleSensitive(id)).toMatchObject({ title: SECRET, metadata: { sensitive: false } })
   expect(indexed()).toBe(1)
-  expect(find(SECRET)).toEqual([])
+  expect(find(SECRET)).toEqual([id])
 })

@@ -32,19 +32,22 @@ export function sealTexts(store: Store, texts: ClipTexts, metadata: ItemMetadata
   const own = withoutTexts(metadata)
   if (own.sensitive !== true)
     return { title: texts.title, preview: texts.preview, metadata: store.cipher.encrypt(JSON.stringify(own)) }
-  store.maskedTexts = null
   const sealed = { ...own, [SEALED_TEXTS]: { title: texts.title, preview: texts.preview } }
   return { title: MASK, preview: MASK, metadata: store.cipher.encrypt(JSON.stringify(sealed)) }
 }
 
 /**
- * Tidies up after a clip's texts were stored again. Of a clip that became sensitive, the embedding still holds the
- * text that it was made from, and the full-text index its words.
+ * Tidies up after a clip's texts were stored again. Of a clip that became sensitive, its embedding still holds the
+ * text that it was made from, its places in collections a copy, and the full-text index its words.
  */
 export function forgetMovedTexts(store: Store, id: string, before: ClipTexts, after: ClipTexts): void {
-  if (before.title === MASK) store.maskedTexts = null
   if (before.title === MASK || after.title !== MASK) return
   store.run('DELETE FROM clipboard_embeddings WHERE item_id = ?', id)
+  store.run(
+    `UPDATE collection_items SET title = NULL, preview = NULL
+     WHERE item_hash = (SELECT hash FROM clipboard_items WHERE id = ?)`,
+    id,
+  )
   scheduleIndexUpkeep(store, true)
 }
 
@@ -74,20 +77,4 @@ function openMetadata(store: Store, stored: string | null): ItemMetadata | null 
   } catch {
     return null // Another key's, or damaged: one such row must not fail a list.
   }
-}
-
-/** Ids of the sensitive clips whose real title and preview pass a test: the full-text index knows nothing of them. */
-export function findMaskedClips(store: Store, matches: (text: string) => boolean): string[] {
-  store.maskedTexts ??= new Map(
-    store
-      .all<SealedTexts & { id: string }>(
-        'SELECT id, title, preview, metadata FROM clipboard_items WHERE title = ?',
-        MASK,
-      )
-      .map((row) => {
-        const texts = openTexts(store, row)
-        return [row.id, texts ? `${texts.title} ${texts.preview}` : '']
-      }),
-  )
-  return [...store.maskedTexts].filter(([, text]) => matches(text)).map(([id]) => id)
 }

@@ -7,8 +7,6 @@ import type { MetadataFacts } from './metadata-facts.ts'
 
 export type SqlValue = string | number | bigint | Buffer | null
 
-/** Enough for the indexes of a hundred thousand clips; a small library never fills it. */
-const CACHE_KB = 64 * 1024
 /** Small steps: moving the engine's usual 1000 pages into the file takes 20 ms, in the middle of storing a copy. */
 const CHECKPOINT_PAGES = 250
 /** Filters and rules combine into many statements; beyond this the compiled ones are forgotten. */
@@ -26,8 +24,6 @@ export class Store {
   readonly queuedThumbnails = new Set<string>()
   /** Memberships from the cloud whose collection has not arrived yet; the next start receives them again. */
   readonly waitingMemberships = new Map<string, CollectionMembership>()
-  /** Title and preview of the sensitive clips, by id; null until a search wants them again. */
-  maskedTexts: Map<string, string> | null = null
   /** By row; whoever writes a row's metadata forgets its facts. */
   readonly metadataFacts = new Map<number, MetadataFacts>()
   /** Comes when background work may hold the event loop again. */
@@ -42,12 +38,15 @@ export class Store {
 
   constructor(path: string, folder: string, cipher: AtRestCipher) {
     this.db = new Database(path)
-    chmodSync(path, 0o600) // Titles lie in it in the clear; the engine gives its side files the same rights.
+    try {
+      chmodSync(path, 0o600) // Titles lie in it in the clear; the engine gives its side files the same rights.
+    } catch (error) {
+      console.warn(`[library] others may be able to read the file: ${(error as Error).message}`)
+    }
     this.folder = folder
     this.cipher = cipher
     this.db.pragma('journal_mode = WAL')
     this.db.pragma('foreign_keys = ON')
-    this.db.pragma(`cache_size = -${CACHE_KB}`)
     this.db.pragma(`wal_autocheckpoint = ${CHECKPOINT_PAGES}`)
   }
 
