@@ -91,7 +91,7 @@ export const ClipboardCard = memo(function ClipboardCard(props: ClipboardCardPro
   const isSecret = metadata.sensitive === true
   const isRevealed = useAppStore((state) => isSecret && isSelected && state.revealSensitive)
   const fileProgress = useFileProgressStore((state) => (type === 'file' ? state.byId[item.id] : undefined))
-  const { mayReveal, onPointerLeave } = useHoverReveal(card, item.id, isSecret)
+  const mayReveal = useHoverReveal(card, item.id, isSecret)
   const shimmers = useArrivalShimmer(item, isPicturePending(item))
 
   const facts = useMemo(() => cardFacts(item), [item])
@@ -133,7 +133,6 @@ export const ClipboardCard = memo(function ClipboardCard(props: ClipboardCardPro
       style={CARD_SIZES[cardSize]}
       draggable={!isGhost}
       onPointerDown={() => void completeClips([item.id])}
-      onPointerLeave={onPointerLeave}
       onDragStart={(event) => startCardDrag(item, event)}
       onDragEnd={endClipDrag}
       onContextMenu={(event) => props.onContextMenu(item.id, event)}

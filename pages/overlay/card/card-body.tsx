@@ -73,10 +73,34 @@ function Visual({ item, cardSize, facts, transfer }: CardBodyProps) {
   return <WaitingPanel item={item} />
 }
 
+/** Title and text; a line that has no room is left out whole. */
+function CardText({ item, facts, lines }: Pick<CardBodyProps, 'item' | 'facts' | 'lines'>) {
+  const { body, title, text, isCode } = facts
+  const isAlone = body === 'text' && !title
+  return (
+    <div className={classNames('card-text', 'secret-part', body !== 'text' && 'card-text-below')}>
+      {title && <strong>{title}</strong>}
+      {text && lines > 0 && !isCode && (
+        <p
+          className={classNames(isAlone && 'card-text-alone', item.type === 'url' && 'card-text-link')}
+          style={{ WebkitLineClamp: lines }}
+        >
+          {text}
+        </p>
+      )}
+      {text && isCode && (
+        <div className="card-code" style={{ maxHeight: `${lines}lh` }}>
+          <CodePreview code={text} />
+        </div>
+      )}
+    </div>
+  )
+}
+
 /** The clip itself, in the form that suits it, and what can be done with it. */
 export function CardBody(props: CardBodyProps) {
-  const { item, cardSize, facts, lines } = props
-  const { body, title, text, isCode, address } = facts
+  const { item, cardSize, facts } = props
+  const { body, title, text, address } = facts
   const isLink = item.type === 'url'
   return (
     <>
@@ -86,23 +110,7 @@ export function CardBody(props: CardBodyProps) {
         </div>
       )}
       {body === 'video' && item.type === 'file' && <FileActions item={item} cardSize={cardSize} address={null} />}
-      {(title || text) && (
-        <div className={classNames('card-text', 'secret-part', body !== 'text' && 'card-text-below')}>
-          {title && <strong>{title}</strong>}
-          {text &&
-            lines > 0 &&
-            (isCode ? (
-              <CodePreview code={text} lines={lines} />
-            ) : (
-              <p
-                className={classNames(body === 'text' && !title && 'card-text-alone', isLink && 'card-text-link')}
-                style={{ WebkitLineClamp: lines }}
-              >
-                {text}
-              </p>
-            ))}
-        </div>
-      )}
+      {(title || text) && <CardText {...props} />}
       {body !== 'file' && (isLink || address) && (
         <div className="card-actions">
           {isLink && (
