@@ -1,0 +1,17 @@
+import type { IpcResult } from '../../packages/shared/vellumate-api.ts'
+
+/** What a failure says to the user. */
+export const messageOf = (error: unknown, otherwise: string): string =>
+  (error instanceof Error && error.message) || otherwise
+
+/** Does work that can fail for a reason that the user should read. */
+export async function attempt<Fields extends object = object>(
+  otherwise: string,
+  work: () => Promise<Fields | void> | Fields | void,
+): Promise<IpcResult<Fields>> {
+  try {
+    return { ok: true, ...((await work()) as Fields) }
+  } catch (error) {
+    return { ok: false, error: messageOf(error, otherwise) }
+  }
+}

@@ -1,0 +1,77 @@
+import type { ClipboardItem } from '../../packages/shared/clip.ts'
+import { getForegroundSourceAsync, getLastExternalSource, isOwnAppSource } from '../capture/foreground-source.ts'
+import { formatItem, writeToClipboard } from '../capture/write-clipboard.ts'
+import type { CoreServices } from '../shell/core-services.ts'
+import type { RequestHandlers } from './bridge-transport.ts'
+import { createSearchHandler } from './search-handler.ts'
+
+export function clipHandlers(services: CoreServices) {
+  const { desktop, library, sharing, syncEngine, clipboard, monitor, currentClip, pasteHandlers, events } = services
+  const find = (id: string): ClipboardItem | null => library.getItem(id) ?? sharing.getItem(id)
+
+  const pushed = (clip: ClipboardItem | null) => {
+    if (clip) void syncEngine.pushItem(clip)
+    return clip
+  }
+
+  return {
+    'clipboard:countActive': () => library.countActiveItems(),
+    'clipboard:search': createSearchHandler(services),
+    // The library answers fast enough without being told beforehand.
+    'clipboard:prewarmSearch': () => true,
+    'clipboard:get': (_asking, id) => find(id),
+    'clipboard:getCurrent': () => currentClip.getCurrentClipboardId(),
+    'clipboard:resolveImage': async (_asking, id) => {
+      const clip = library.getItem(id)
+      if (!clip) return null
+      return clip.type === 'image' && clip.metadata.storagePath ? syncEngine.resolveFullResImage(clip) : clip.content
+    },
+    'clipboard:keepCurrent': async () => {
+      await monitor.keepCurrent()
+      return true as const
+    },
+
+    'clipboard:toggleFavorite': (_asking, id) => pushed(library.toggleFavorite(id)),
+    'clipboard:togglePin': (_asking, id) => pushed(library.togglePin(id)),
+    'clipboard:toggleSensitive': (_asking, id) => {
+      const clip = library.toggleSensitive(id)
+      if (clip) void syncEngine.patchItemMetadata(clip, { force: true })
+      return clip
+    },
+    'clipboard:duplicate': (_asking, id) => library.duplicateItem(id),
+
+    'clipboard:paste': (_asking, id) => pasteHandlers.handleClipboardPaste(id),
+    'clipboard:pastePlain': (_asking, id) => pasteHandlers.handleClipboardPastePlain(id),
+    'clipboard:copy': (_asking, id) => pasteHandlers.handleClipboardCopy(id),
+    'clipboard:copyPlain': (_asking, id) => pasteHandlers.handleClipboardCopyPlain(id),
+    'clipboard:pasteMany': (_asking, ids, separator, paste) =>
+      pasteHandlers.handleClipboardPasteMany(ids, separator, paste),
+    'clipboard:format': async (_asking, id, action) => {
+      const clip = find(id)
+      if (!clip) return { ok: false, error: 'Item not found' }
+      const { item, text } = formatItem(clip, action)
+      // Pictures and files have none, and the clipboard must not be emptied for it.
+      if (!text) return { ok: false, error: 'This clip has no text to format' }
+      await writeToClipboard(clipboard, item)
+      currentClip.setCurrentClipboardId(id)
+      return { ok: true, text }
+    },
+
+    'clipboard:devices': () => library.getDeviceFacets(),
+    'clipboard:sourceApps': () => library.getSourceAppFacets(),
+    'clipboard:websiteFacets': () => library.getWebsiteFacets(),
+    'clipboard:retryTransfer': async (_asking, id) => {
+      const answer = await syncEngine.retryFileTransfer(id)
+      const clip = library.getListItem(id)
+      if (clip) events.toOverlay('clipboard:updated', clip)
+      return answer
+    },
+
+    'source:currentApp': async () => {
+      const self = { name: 'Vellumate', execPath: desktop.app.info.execPath }
+      const front = await getForegroundSourceAsync(self, clipboard.tools)
+      const source = isOwnAppSource(front, self) ? getLastExternalSource() : front
+      return { appName: source?.appName ?? null, appIcon: source?.appIcon ?? null }
+    },
+  } satisfies Partial<RequestHandlers>
+}

@@ -1,0 +1,217 @@
+import { existsSync } from 'node:fs'
+import type { ClipboardItem } from '../../packages/shared/clip.ts'
+import { isSharedClipItem } from '../../packages/shared/cloud-clips.ts'
+import { isPreviewableMediaClip } from '../../packages/shared/clip-media.ts'
+import { safeExternalUrl } from '../../packages/shared/external-urls.ts'
+import { mapsSearchUrl } from '../../packages/shared/maps-links.ts'
+import { SYSTEM_COLLECTIONS, type Collection } from '../../packages/shared/search-filters.ts'
+import type { ClipMenuAction, ClipMenuActionName } from '../../packages/shared/vellumate-api.ts'
+import { domainFromSourceUrl } from '../../packages/shared/website-rules.ts'
+import type { MenuAction, MenuTemplate, Submenu } from '../../platform/menus.ts'
+import type { DesktopWindow } from '../../platform/windows.ts'
+import { writeToClipboard } from '../capture/write-clipboard.ts'
+import { getSettings } from '../core/settings-store.ts'
+import type { CoreServices } from '../shell/core-services.ts'
+import type { RequestHandlers } from './bridge-transport.ts'
+import { storedPaths } from './clip-files.ts'
+import type { SettingsChanges } from './settings-changes.ts'
+
+type Entry = MenuAction | Submenu
+/** The page carries the action out. */
+type Choose = (action: ClipMenuActionName, arg?: string) => () => void
+
+const TEXT_KINDS: readonly string[] = ['text', 'code', 'url', 'html', 'richtext']
+const SHARE_LINK_DAYS = [1, 7, 30]
+const MOST_OF_AN_ENTITY = 3
+/** The shelf's own tabs; nothing is put into them by hand. */
+const FIXED_TABS: readonly string[] = [
+  SYSTEM_COLLECTIONS.ALL,
+  SYSTEM_COLLECTIONS.PINNED,
+  SYSTEM_COLLECTIONS.FAVORITES,
+  SYSTEM_COLLECTIONS.SHARED_WITH_ME,
+]
+
+const TEXT_AI_ACTIONS = [
+  ['Summarize', 'summarize'],
+  ['Shorten', 'shorten'],
+  ['Fix grammar', 'fix'],
+  ['Explain', 'explain'],
+  ['Rewrite', 'rewrite'],
+  ['Draft reply', 'reply'],
+  ['Extract emails, phones, links…', 'extract'],
+  ['Translate', 'translate'],
+] as const
+const IMAGE_AI_ACTIONS = [['Extract text (OCR)', 'ocr']] as const
+
+const shorten = (text: string, limit: number) => (text.length > limit ? `${text.slice(0, limit - 1)}…` : text)
+const textsOf = (list: unknown): string[] =>
+  Array.isArray(list) ? list.filter((one) => typeof one === 'string' && one !== '') : []
+
+/** The menu's parts with a line between them. */
+const separated = (parts: readonly (readonly Entry[])[]): MenuTemplate =>
+  parts
+    .filter((part) => part.length > 0)
+    .flatMap((part, place) => [...(place > 0 ? ['separator' as const] : []), ...part])
+
+const labelled = (choices: readonly (readonly [label: string, arg: string])[], choose: (arg: string) => () => void) =>
+  choices.map(([label, arg]) => ({ label, pick: choose(arg) }))
+
+function contentPart(clip: ClipboardItem, choose: Choose): Entry[] {
+  const isText = TEXT_KINDS.includes(clip.type)
+  const isRich = clip.type === 'html' || clip.type === 'richtext'
+  const entries: Entry[] = []
+  if (isText)
+    entries.push(
+      { label: 'Copy as plain text', pick: choose('copyPlain') },
+      {
+        label: 'Copy formatted…',
+        submenu: [
+          { label: 'Match destination style', pick: choose('format', 'match') },
+          ...(isRich ? [{ label: 'Clean formatting (keep structure)', pick: choose('format', 'clean') }] : []),
+        ],
+      },
+    )
+  if (isText || clip.type === 'image')
+    entries.push({
+      label: 'AI',
+      submenu: labelled(isText ? TEXT_AI_ACTIONS : IMAGE_AI_ACTIONS, (action) => choose('ai', action)),
+    })
+  return entries
+}
+
+const shareLinkEntry = (choose: Choose): Entry => ({
+  label: 'Copy share link',
+  submenu: SHARE_LINK_DAYS.map((days) => ({
+    label: `${days} ${days === 1 ? 'day' : 'days'}`,
+    pick: choose('shareLink', String(days)),
+  })),
+})
+
+function flagsPart({ isPinned, isFavorite, metadata }: ClipboardItem, choose: Choose): Entry[] {
+  return [
+    { label: isPinned ? 'Unpin' : 'Pin', pick: choose('togglePin') },
+    { label: isFavorite ? 'Remove from favorites' : 'Add to favorites', pick: choose('toggleFavorite') },
+    { label: metadata.sensitive ? 'Show as normal' : 'Blur / mark sensitive', pick: choose('toggleSensitive') },
+    { label: 'Duplicate', pick: choose('duplicate') },
+  ]
+}
+
+/** What the text names, ready to be called, written to or looked up. */
+function entitiesPart({ metadata }: ClipboardItem, open: (url: string) => () => void): Entry[] {
+  const { mapsProvider } = getSettings()
+  const maps = mapsProvider === 'google' ? 'Google' : 'Apple'
+  const some = (list: unknown) => textsOf(list).slice(0, MOST_OF_AN_ENTITY)
+  const { addresses, phones, emails } = metadata.entities ?? {}
+  return [
+    ...some(addresses).map((address) => ({
+      label: `Open in ${maps} Maps: ${shorten(address, 40)}`,
+      pick: open(mapsSearchUrl(mapsProvider, address)),
+    })),
+    ...some(phones).map((phone) => ({
+      label: `Call ${shorten(phone, 24)}`,
+      pick: open(`tel:${phone.replace(/[^+\d]/g, '')}`),
+    })),
+    ...some(emails).map((email) => ({ label: `Email ${shorten(email, 40)}`, pick: open(`mailto:${email}`) })),
+  ]
+}
+
+function colorPart({ metadata }: ClipboardItem, copy: (text: string) => () => void): Entry[] {
+  const hex = /^#([\da-f]{2})([\da-f]{2})([\da-f]{2})$/i.exec(String(metadata.color?.hex))
+  if (!hex) return []
+  const rgb = `rgb(${hex
+    .slice(1)
+    .map((channel) => Number.parseInt(channel, 16))
+    .join(', ')})`
+  return [{ label: 'Copy color as', submenu: [hex[0], rgb].map((text) => ({ label: text, pick: copy(text) })) }]
+}
+
+function filePart(clip: ClipboardItem, { dialogs, app }: CoreServices['desktop'], choose: Choose): Entry[] {
+  if (clip.type !== 'file') return []
+  const path = storedPaths(clip).find((one) => existsSync(one))
+  const revealLabel = app.info.platform === 'darwin' ? 'Show in Finder' : 'Show in file manager'
+  return [
+    { label: 'Download…', pick: choose('downloadFile') },
+    ...(path
+      ? [
+          { label: 'Open', pick: () => void dialogs.openPath(path) },
+          { label: revealLabel, pick: () => void dialogs.reveal(path) },
+        ]
+      : []),
+  ]
+}
+
+/** Shows a clip's menu at the pointer. What is picked is carried out by the page, or here where it needs no page. */
+export function createClipMenu(
+  services: CoreServices,
+  { blockWebsiteDomain }: Pick<SettingsChanges, 'blockWebsiteDomain'>,
+): RequestHandlers['clipboard:contextMenu'] {
+  const { desktop, library, sharing, clipboard, events, overlay } = services
+
+  const open = (address: string) => () => {
+    const url = safeExternalUrl(address)
+    if (url) void desktop.dialogs.openExternal(url)
+  }
+  const copy = (text: string) => () => void writeToClipboard(clipboard, { type: 'text', content: text })
+
+  function collectionsFor(): Collection[] {
+    const own = library.getCollections().filter(({ kind }) => kind === 'manual' || kind === 'shared')
+    return [...own.filter(({ id }) => !FIXED_TABS.includes(id)), ...sharing.albumCollections()]
+  }
+
+  /** Only of a single clip that is the user's own. */
+  function ownParts(clip: ClipboardItem, choose: Choose): Entry[][] {
+    const { type, content, metadata } = clip
+    const domain = typeof metadata.sourceUrl === 'string' ? domainFromSourceUrl(metadata.sourceUrl) : null
+    const block = { label: `Don't keep copies from ${domain}`, pick: () => void blockWebsiteDomain(domain!, clip.id) }
+    return [
+      flagsPart(clip, choose),
+      type === 'url' && safeExternalUrl(content) ? [{ label: 'Open link in browser', pick: open(content) }] : [],
+      entitiesPart(clip, open),
+      colorPart(clip, copy),
+      filePart(clip, desktop, choose),
+      domain ? [block] : [],
+    ]
+  }
+
+  function menuOf(clip: ClipboardItem, ids: string[], asking: DesktopWindow): MenuTemplate {
+    const choose: Choose = (action, arg) => () => {
+      const choice: ClipMenuAction = { action, ids, id: clip.id, ...(arg !== undefined && { arg }) }
+      events.toWindow(asking, 'clipboard:menuAction', choice)
+    }
+    const isSingle = ids.length === 1
+    const isOwn = !isSharedClipItem(clip)
+    const items = isSingle ? '' : ` ${ids.length} items`
+    const collections = collectionsFor()
+
+    const single: Entry[] = []
+    if (isSingle) {
+      if (isPreviewableMediaClip(clip)) single.push({ label: 'Preview', pick: choose('preview') })
+      if (!isOwn) single.push({ label: 'Keep in my history', pick: choose('keep') })
+      if (isOwn && sharing.isEnabled()) single.push({ label: 'Share…', pick: choose('share') })
+      if (isOwn) single.push(shareLinkEntry(choose))
+      single.push(...contentPart(clip, choose))
+    }
+    const collect: Entry = {
+      label: isSingle ? 'Add to collection' : `Add${items} to collection`,
+      submenu: collections.map(({ id, name }) => ({ label: name, pick: choose('addToCollection', id) })),
+    }
+    return separated([
+      [
+        { label: `Paste${items}`, pick: choose('paste') },
+        { label: `Copy${items}`, pick: choose('copy') },
+        ...single,
+        ...(collections.length > 0 ? [collect] : []),
+      ],
+      ...(isSingle && isOwn ? ownParts(clip, choose) : []),
+      [{ label: `Delete${items}`, pick: choose('delete') }],
+    ])
+  }
+
+  return async (asking, id, selectedIds = []) => {
+    const clip = library.getItemsByIds([id])[0] ?? sharing.getItem(id)
+    if (!clip) return false
+    const ids = selectedIds.length > 1 && selectedIds.includes(id) ? selectedIds : [id]
+    await desktop.menus.popup(menuOf(clip, ids, asking), overlay.getOverlayWindow() ?? undefined)
+    return true
+  }
+}

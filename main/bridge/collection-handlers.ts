@@ -1,0 +1,90 @@
+import {
+  filterPeopleShareCollections,
+  isSharedAlbumId,
+  isSharedCollectionId,
+  SHARED_WITH_ME_ID,
+} from '../../packages/shared/cloud-clips.ts'
+import type { Collection } from '../../packages/shared/search-filters.ts'
+import type { CoreServices } from '../shell/core-services.ts'
+import { messageOf } from './attempt.ts'
+import type { RequestHandlers } from './bridge-transport.ts'
+
+type CollectionServices = Pick<CoreServices, 'library' | 'sharing' | 'syncEngine'>
+
+export function collectionHandlers({ library, sharing, syncEngine }: CollectionServices) {
+  const find = (id: string): Collection | undefined => library.getCollections().find((one) => one.id === id)
+
+  function pushed(collection: Collection): Collection {
+    void syncEngine.pushCollectionConfig(collection)
+    return collection
+  }
+
+  function pushIfThere(id: string): true {
+    const collection = find(id)
+    if (collection) pushed(collection)
+    return true
+  }
+
+  async function addToShared(collectionId: string, itemId: string): Promise<boolean> {
+    if (!sharing.isEnabled()) throw new Error('Sharing is not available yet.')
+    const clip = library.getItem(itemId) ?? sharing.getItem(itemId)
+    if (!clip) return false
+    if (clip.metadata.sensitive) throw new Error("Sensitive clips can't be shared.")
+    const { type, content, preview, title, hash, metadata } = clip
+    try {
+      await sharing.shareToCollection(collectionId, { type, content, preview, title, hash, metadata })
+    } catch (error) {
+      throw new Error(messageOf(error, 'Share failed'), { cause: error })
+    }
+    return true
+  }
+
+  return {
+    'collections:list': () => {
+      const own = library.getCollections()
+      if (!sharing.isEnabled()) return filterPeopleShareCollections(own)
+      sharing.startIfNeeded()
+      const itemCount = sharing.inboxCount()
+      const counted = own.map((one) => (one.id === SHARED_WITH_ME_ID ? { ...one, itemCount } : one))
+      return [...counted, ...sharing.albumCollections()]
+    },
+    'collections:create': (_asking, name) => pushed(library.createCollection(name)),
+    'collections:createSmart': (_asking, name, rules) => pushed(library.createSmartCollection(name, rules)),
+    'collections:updateSmart': (_asking, id, name, rules) => {
+      library.updateSmartCollection(id, name, rules)
+      return pushIfThere(id)
+    },
+    'collections:setEnabled': (_asking, id, enabled) => {
+      if (isSharedCollectionId(id)) return true
+      library.setCollectionEnabled(id, enabled)
+      return pushIfThere(id)
+    },
+    'collections:rename': (_asking, id, name) => {
+      library.renameCollection(id, name)
+      return pushIfThere(id)
+    },
+    'collections:delete': (_asking, id) => {
+      const collection = find(id)
+      library.deleteCollection(id)
+      if (collection && !collection.isSystem) void syncEngine.deleteCollectionConfig(id)
+      return true
+    },
+    'collections:reorder': (_asking, ids) => {
+      const own = ids.filter((id) => !isSharedAlbumId(id))
+      library.reorderCollections(own)
+      for (const collection of library.getCollections()) if (own.includes(collection.id)) pushed(collection)
+      return true
+    },
+    'collections:addItem': async (_asking, collectionId, itemId) => {
+      if (isSharedAlbumId(collectionId)) return addToShared(collectionId, itemId)
+      const added = library.addToCollection(collectionId, itemId)
+      if (added) void syncEngine.pushMembership(collectionId, added.hash, added.sortOrder)
+      return added !== null
+    },
+    'collections:removeItem': (_asking, collectionId, itemId) => {
+      const hash = library.removeFromCollection(collectionId, itemId)
+      if (hash) void syncEngine.deleteMembership(collectionId, hash)
+      return true
+    },
+  } satisfies Partial<RequestHandlers>
+}

@@ -1,0 +1,83 @@
+import { mkdir } from 'node:fs/promises'
+import { join, resolve } from 'node:path'
+import { appFolders } from '../../platform/folders.ts'
+import { markCrashSessionClean } from '../core/crash-reporting.ts'
+import { getSettings } from '../core/settings-store.ts'
+import { prepareRestore, replaceLibrary } from '../library/restore-library.ts'
+import type { CoreServices } from '../shell/core-services.ts'
+import { messageOf } from './attempt.ts'
+import type { RequestHandlers } from './bridge-transport.ts'
+import { readHistory, writeHistory } from './history-transfer.ts'
+
+const JSON_FILES = [{ name: 'JSON', extensions: ['json'] }]
+const SQLITE_FILES = [{ name: 'SQLite', extensions: ['db'] }]
+
+const libraryPath = () => getSettings().databasePath || join(appFolders().data, 'vellumate.db')
+
+type DataServices = Pick<CoreServices, 'desktop' | 'library' | 'monitor' | 'events' | 'tray' | 'embeddingService'>
+
+export function dataHandlers({ desktop, library, monitor, events, tray, embeddingService }: DataServices) {
+  const { app, dialogs } = desktop
+
+  /** The program starts anew with the library that is there now. */
+  function startAnew(): never {
+    markCrashSessionClean()
+    app.relaunch()
+    return app.exit(0)
+  }
+
+  return {
+    'data:export': async (asking) => {
+      const defaultPath = join(appFolders().documents, 'vellumate-export.json')
+      const path = await dialogs.saveFile(
+        { title: 'Export Clipboard History', defaultPath, filters: JSON_FILES },
+        asking,
+      )
+      if (!path) return null
+      await writeHistory(path, library.exportData())
+      return path
+    },
+    'data:import': async (asking) => {
+      const path = await dialogs.openFile({ title: 'Import Clipboard History', filters: JSON_FILES }, asking)
+      if (!path) return null
+      const read = library.importData(await readHistory(path))
+      events.toEveryWindow('clipboard:refresh')
+      events.toEveryWindow('collections:updated')
+      tray.refreshTrayMenu()
+      embeddingService.scheduleIndex()
+      return read
+    },
+    'data:backup': async (asking) => {
+      const defaultPath = join(appFolders().documents, 'vellumate-backup.db')
+      const path = await dialogs.saveFile({ title: 'Back Up Library', defaultPath, filters: SQLITE_FILES }, asking)
+      if (!path) return null
+      // A copy put there would cut the open library off from its file.
+      if (resolve(path) === resolve(libraryPath())) throw new Error('This is the library itself. Choose another file.')
+      await library.backup(path)
+      return path
+    },
+    'data:restore': async (asking) => {
+      const backup = await dialogs.openFile({ title: 'Restore Library Backup', filters: SQLITE_FILES }, asking)
+      if (!backup) return false as const
+      const path = libraryPath()
+      const copy = await prepareRestore(backup, path)
+
+      // From here to the end nothing else runs, unless the swap fails.
+      monitor.stop()
+      library.close()
+      try {
+        replaceLibrary(copy, path)
+      } catch (error) {
+        const reason = messageOf(error, 'The file could not be put in place.')
+        await dialogs.errorBox('Restore failed', `Vellumate starts anew with the library that you had.\n\n${reason}`)
+      }
+      return startAnew()
+    },
+    'data:stats': () => library.getStats(),
+    'data:openLogs': async () => {
+      const folder = join(appFolders().data, 'logs')
+      await mkdir(folder, { recursive: true })
+      return dialogs.openPath(folder)
+    },
+  } satisfies Partial<RequestHandlers>
+}

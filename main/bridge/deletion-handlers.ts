@@ -1,0 +1,161 @@
+/** Deleting clips, and the way back: a clip that the user deletes stays in Recently Deleted for 30 days. */
+import { randomUUID } from 'node:crypto'
+import type { RecentlyDeletedItem } from '../../packages/shared/search-filters.ts'
+import { addCrashBreadcrumb, isCrashSafeMode } from '../core/crash-reporting.ts'
+import { getSettings } from '../core/settings-store.ts'
+import type { CoreServices } from '../shell/core-services.ts'
+import {
+  applyClearHistory,
+  previewClearHistory,
+  type ClearHistoryCloud,
+  type ClearHistoryPlan,
+} from '../sync/clear-history.ts'
+import type { SyncEngine } from '../sync/sync-engine.ts'
+import { attempt, messageOf } from './attempt.ts'
+import type { RequestHandlers } from './bridge-transport.ts'
+
+/** How long a user may look at what Clear history will move. */
+const PLAN_VALID_MS = 15 * 60_000
+
+const isTransient = (error: unknown): boolean => {
+  const { code = '', timedOut, message = '' } = error as { code?: string; timedOut?: boolean; message?: string }
+  return (
+    Boolean(timedOut) ||
+    /(?:^|\/)(?:unavailable|deadline-exceeded|resource-exhausted)$/.test(code) ||
+    /network|fetch failed|timed out|ECONN|ENOTFOUND|EAI_AGAIN|offline/i.test(message)
+  )
+}
+
+const clearHistoryCloud = (syncEngine: SyncEngine): ClearHistoryCloud => ({
+  isActive() {
+    const { enabled, userId } = syncEngine.getState()
+    return enabled && Boolean(userId)
+  },
+  listClips: () => syncEngine.listClearableClips(),
+  tombstone: (ids, at) => syncEngine.tombstoneClips(ids, at),
+  queue: (at) => syncEngine.queueHistoryClear(at),
+  unqueue: (at) => syncEngine.unqueueHistoryClear(at),
+  isRetryable: isTransient,
+})
+
+export function deletionHandlers({ library, sharing, syncEngine, events, tray }: CoreServices) {
+  const isSyncing = () => syncEngine.getState().enabled
+  let planned: { token: string; plan: ClearHistoryPlan; at: number } | undefined
+
+  async function deleteClips(ids: readonly string[]): Promise<true> {
+    const shared = ids.filter((id) => sharing.getItem(id))
+    await Promise.all(
+      shared.map((id) => sharing.deleteItem(id).catch((error: Error) => console.warn('[share] delete', error))),
+    )
+    const own = ids.filter((id) => !shared.includes(id))
+    const clips = own.flatMap((id) => {
+      const hash = library.getHashForId(id)
+      return hash ? [{ id, hash }] : []
+    })
+    library.softDeleteItems(own)
+    if (clips.length > 0) void syncEngine.deleteItems(clips)
+    return true
+  }
+
+  /** The account's bin, with what only this computer has in its own. */
+  async function listDeleted(): Promise<RecentlyDeletedItem[]> {
+    if (!isSyncing()) return library.listRecentlyDeletedLocal()
+    const cloud = await syncEngine.listRecentlyDeleted()
+    const ids = new Set(cloud.map(({ id }) => id))
+    const hashes = new Set(cloud.map(({ hash }) => hash))
+    const local = library.listRecentlyDeletedLocal().filter(({ id, hash }) => {
+      if (ids.has(id) || (hash && (hashes.has(hash) || library.hasItemWithHash(hash)))) return false
+      hashes.add(hash)
+      return true
+    })
+    return [...cloud, ...local].sort((a, b) => b.deletedAt - a.deletedAt)
+  }
+
+  /** Answers whether the account has lost the clip, so that it must be pushed anew. */
+  async function restoreInCloud(id: string, hash: string | null): Promise<boolean> {
+    if (!isSyncing()) return false
+    try {
+      await syncEngine.restoreDeletedItem(id)
+      return false
+    } catch (error) {
+      if ((error as { code?: string }).code === 'clip-unavailable' && hash) return true
+      throw error
+    }
+  }
+
+  return {
+    'clipboard:delete': (_asking, id) => deleteClips([id]),
+    'clipboard:deleteMany': (_asking, ids) => deleteClips(ids),
+
+    'clipboard:clearHistoryPreview': async () => {
+      const plan = await previewClearHistory(library, clearHistoryCloud(syncEngine))
+      planned = { token: randomUUID(), plan, at: Date.now() }
+      return { count: plan.count, localOnly: plan.localOnly, token: planned.token }
+    },
+    'clipboard:clear': async (_asking, token) => {
+      if (!planned || token !== planned.token || Date.now() - planned.at > PLAN_VALID_MS) {
+        const error = 'Open Clear history again to see what it will move.'
+        return { ok: false, moved: 0, scope: 'this-device', error }
+      }
+      const { plan } = planned
+      planned = undefined
+      const result = await applyClearHistory(plan, library, clearHistoryCloud(syncEngine))
+      addCrashBreadcrumb('database', 'clear_history', `${result.scope}:${result.moved}`)
+      events.toEveryWindow('clipboard:refresh')
+      tray.refreshTrayMenu()
+      return result
+    },
+    'clipboard:dedup': async () => {
+      let removed = 0
+      if (!isCrashSafeMode())
+        await library.dedupImages((clips) => {
+          removed = clips.length
+          if (removed === 0) return
+          events.toOverlay('clipboard:refresh')
+          if (getSettings().cloudSyncEnabled) void syncEngine.deleteItems(clips)
+        })
+      return { ok: true, removed }
+    },
+
+    'trash:list': async () => {
+      try {
+        return { ok: true, items: await listDeleted() }
+      } catch (error) {
+        const reason = messageOf(error, 'Could not load Recently Deleted')
+        const items = await Promise.resolve()
+          .then(() => library.listRecentlyDeletedLocal())
+          .catch(() => [])
+        return { ok: false, items, error: `Showing clips on this computer only. ${reason}` }
+      }
+    },
+    'trash:restore': (_asking, id) =>
+      attempt('Restore failed', async () => {
+        const hash = library.getHashForId(id)
+        const isLost = await restoreInCloud(id, hash)
+        if (!hash || !library.hasItemWithHash(hash)) library.restoreDeletedItemLocal(id)
+        const clip = isLost && !library.isTrashed(id) ? library.getItem(id) : null
+        if (clip) void syncEngine.pushItem(clip)
+        events.toEveryWindow('clipboard:refresh')
+      }),
+    'trash:purge': (_asking, id) =>
+      attempt('Delete failed', async () => {
+        const known = library.getHashForId(id)
+        const hash = (isSyncing() && (await syncEngine.purgeDeletedItem(id))) || known
+        if (library.isTrashed(id)) library.purgeDeletedItemLocal(id)
+        if (hash) library.purgeDeletedByHash(hash)
+      }),
+    'trash:restoreAll': () =>
+      attempt('Restore failed', async () => {
+        const { failed } = isSyncing() ? await syncEngine.restoreAllDeleted() : { failed: 0 }
+        const restored = library.restoreAllTrashedLocal().length
+        events.toEveryWindow('clipboard:refresh')
+        tray.refreshTrayMenu()
+        return { restored, failed }
+      }),
+    'trash:purgeAll': () =>
+      attempt('Purge failed', async () => {
+        const cloudPurgedCount = isSyncing() ? await syncEngine.purgeAllDeleted() : 0
+        return { purged: library.purgeAllDeletedLocal(), cloudPurgedCount }
+      }),
+  } satisfies Partial<RequestHandlers>
+}

@@ -1,0 +1,13 @@
+import type { Desktop } from '../../platform/desktop.ts'
+
+/** Has the system start the program at log-in, or no longer; answers what the system then does, whatever was asked. */
+export async function setOpenAtLogin({ login }: Pick<Desktop, 'login'>, wish: boolean): Promise<boolean> {
+  let refused = false
+  try {
+    await login.setLoginItem(wish, 'Vellumate')
+  } catch (error) {
+    refused = true
+    console.warn('[startup] the log-in item could not be set:', (error as Error).message)
+  }
+  return login.getLoginItem().catch(() => (refused ? !wish : wish))
+}

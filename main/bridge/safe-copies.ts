@@ -1,0 +1,44 @@
+import { cp, lstat, rename, rm } from 'node:fs/promises'
+import { basename, dirname, extname, join } from 'node:path'
+
+const isThere = (path: string) =>
+  lstat(path).then(
+    () => true,
+    () => false,
+  )
+
+/** "report.pdf", or "report (2).pdf" where that is taken. */
+async function freePath(folder: string, name: string): Promise<string> {
+  const extension = extname(name)
+  const stem = basename(name, extension)
+  let path = join(folder, name)
+  for (let number = 2; await isThere(path); number++) path = join(folder, `${stem} (${number})${extension}`)
+  return path
+}
+
+/** Copies a file or a whole folder to a path that is free or may be replaced; it is there whole or not at all. */
+export async function copyTo(source: string, path: string): Promise<string> {
+  const unfinished = `${path}.${process.pid}.part`
+  try {
+    await cp(source, unfinished, { recursive: true, verbatimSymlinks: true })
+    await rename(unfinished, path)
+    return path
+  } catch (error) {
+    await rm(unfinished, { recursive: true, force: true })
+    throw error
+  }
+}
+
+/** Copies a file or folder into a folder without replacing anything there; answers where it is now. */
+export async function copyInto(source: string, folder: string): Promise<string> {
+  return copyTo(source, await freePath(folder, basename(source)))
+}
+
+/** As the user chose in a dialog that asks before it replaces a file. A folder that is there is never replaced. */
+export async function copyAs(source: string, path: string): Promise<string> {
+  const isReplaceable = await lstat(path).then(
+    (found) => found.isFile(),
+    () => true,
+  )
+  return copyTo(source, isReplaceable ? path : await freePath(dirname(path), basename(path)))
+}

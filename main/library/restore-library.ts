@@ -1,0 +1,55 @@
+import { existsSync, renameSync, rmSync } from 'node:fs'
+import Database from 'better-sqlite3'
+import { workOnDatabase } from './database-thread.ts'
+
+const SIDE_FILES = ['-wal', '-shm']
+
+function holdsClips(path: string): boolean {
+  const db = new Database(path, { readonly: true, fileMustExist: true })
+  try {
+    return (
+      db.prepare("SELECT 1 FROM sqlite_schema WHERE type = 'table' AND name = 'clipboard_items'").get() !== undefined
+    )
+  } finally {
+    db.close()
+  }
+}
+
+/**
+ * Copies a backup beside the library and makes sure that it is a whole library; answers the copy's path. The backup is
+ * only read, the library not touched.
+ */
+export async function prepareRestore(backup: string, path: string): Promise<string> {
+  const copy = `${path}.restored`
+  try {
+    await workOnDatabase('copy', backup, copy)
+    if (!holdsClips(copy)) throw Object.assign(new Error('It has no clips'), { code: 'SQLITE_NOTADB' })
+    const findings = await workOnDatabase('quickCheck', copy)
+    // The index is made from the clips, and the next start makes a damaged one anew.
+    if (findings.some((finding) => finding !== 'ok' && !/fts5/i.test(finding)))
+      throw new Error('This backup is damaged. Your library is as it was.')
+    return copy
+  } catch (error) {
+    rmSync(copy, { force: true })
+    if ((error as { code?: string }).code !== 'SQLITE_NOTADB') throw error
+    throw new Error('This file is not a Vellumate library. Your library is as it was.', { cause: error })
+  }
+}
+
+/** Puts a prepared copy in the place of the closed library, which is kept under another name; all or nothing. */
+export function replaceLibrary(copy: string, path: string): void {
+  const aside = `${path}.replaced-${new Date().toISOString().replace(/[:.]/g, '-')}`
+  const moved: string[] = []
+  try {
+    for (const suffix of ['', ...SIDE_FILES]) {
+      if (!existsSync(path + suffix)) continue
+      renameSync(path + suffix, aside + suffix)
+      moved.push(suffix)
+    }
+    renameSync(copy, path)
+  } catch (error) {
+    for (const suffix of moved) renameSync(aside + suffix, path + suffix)
+    rmSync(copy, { force: true })
+    throw error
+  }
+}
