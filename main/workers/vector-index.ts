@@ -44,29 +44,42 @@ export class VectorIndex {
   /** The vectors most like one, best first; equal ones in the order of their coming. */
   search(query: Float32Array, limit: number): VectorMatch[] {
     const best: { place: number; score: number }[] = []
-    for (let place = 0; place < this.ids.length; place++) {
-      const score = this.likeness(query, place)
-      if (best.length >= limit && score <= best[best.length - 1]!.score) continue
-      // Few ever get this far, so each finds its place by walking up.
-      let at = best.length
-      while (at > 0 && best[at - 1]!.score < score) at--
-      best.splice(at, 0, { place, score })
-      if (best.length > limit) best.pop()
+    let least = Number.NEGATIVE_INFINITY
+    for (const [number, block] of this.blocks.entries()) {
+      const first = number * VECTORS_A_BLOCK
+      const products = productsWith(query, block, Math.min(VECTORS_A_BLOCK, this.ids.length - first))
+      for (let at = 0; at < products.length; at++) {
+        const score = products[at]! * this.scales[first + at]!
+        if (best.length >= limit && score <= least) continue
+        // Few ever get this far, so each finds its place by walking up.
+        let rank = best.length
+        while (rank > 0 && best[rank - 1]!.score < score) rank--
+        best.splice(rank, 0, { place: first + at, score })
+        if (best.length > limit) best.pop()
+        least = best.at(-1)?.score ?? least
+      }
     }
     return best.map(({ place, score }) => ({ id: this.ids[place]!, score }))
   }
+}
 
-  private likeness(query: Float32Array, place: number): number {
-    const block = this.blocks[Math.floor(place / VECTORS_A_BLOCK)]!
-    const start = (place % VECTORS_A_BLOCK) * this.dimension
-    let [a, b, c, d] = [0, 0, 0, 0]
+/** The dot products of a vector with the first `count` ones of a block. */
+function productsWith(query: Float32Array, block: Int8Array, count: number): Float64Array {
+  const products = new Float64Array(count)
+  const dimension = query.length
+  for (let number = 0, start = 0; number < count; number++, start += dimension) {
+    let a = 0
+    let b = 0
+    let c = 0
+    let d = 0
     // Four sums at a time, none of which waits for the one before.
-    for (let at = 0; at < this.dimension; at += 4) {
+    for (let at = 0; at < dimension; at += 4) {
       a += query[at]! * block[start + at]!
       b += query[at + 1]! * block[start + at + 1]!
       c += query[at + 2]! * block[start + at + 2]!
       d += query[at + 3]! * block[start + at + 3]!
     }
-    return (a + b + c + d) * this.scales[place]!
+    products[number] = a + b + c + d
   }
+  return products
 }
