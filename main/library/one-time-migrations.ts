@@ -67,6 +67,7 @@ const PLAIN_COPY_MS = 7 * 24 * 60 * 60 * 1000
 
 /** After a week in which the sealed clips opened, the copy in the clear is only a risk. */
 export function* removeOldPlainCopy(store: Store, now = Date.now()): Generator<void, void> {
+  yield // Opening the library does not wait for it.
   const copy = statSync(plainCopy(store), { throwIfNoEntry: false })
   if (copy && now - copy.mtimeMs > PLAIN_COPY_MS && probeDecryptHealth(store).failed === 0) rmSync(plainCopy(store))
 }
