@@ -15,6 +15,12 @@ function holdsClips(path: string): boolean {
   }
 }
 
+const REFUSALS: Record<string, string> = {
+  SQLITE_NOTADB: 'This file is not a Vellumate library.',
+  SQLITE_CORRUPT: 'This backup is damaged.',
+}
+const fault = (code: string) => Object.assign(new Error(code), { code })
+
 /**
  * Copies a backup beside the library and makes sure that it is a whole library; answers the copy's path. The backup is
  * only read, the library not touched.
@@ -23,16 +29,15 @@ export async function prepareRestore(backup: string, path: string): Promise<stri
   const copy = `${path}.restored`
   try {
     await workOnDatabase('copy', backup, copy)
-    if (!holdsClips(copy)) throw Object.assign(new Error('It has no clips'), { code: 'SQLITE_NOTADB' })
+    if (!holdsClips(copy)) throw fault('SQLITE_NOTADB')
     const findings = await workOnDatabase('quickCheck', copy)
     // The index is made from the clips, and the next start makes a damaged one anew.
-    if (findings.some((finding) => finding !== 'ok' && !/fts5/i.test(finding)))
-      throw new Error('This backup is damaged. Your library is as it was.')
+    if (findings.some((finding) => finding !== 'ok' && !/fts5/i.test(finding))) throw fault('SQLITE_CORRUPT')
     return copy
   } catch (error) {
-    rmSync(copy, { force: true })
-    if ((error as { code?: string }).code !== 'SQLITE_NOTADB') throw error
-    throw new Error('This file is not a Vellumate library. Your library is as it was.', { cause: error })
+    for (const left of [copy, `${copy}.part`]) rmSync(left, { force: true })
+    const { code = '', message } = error as { code?: string; message: string }
+    throw new Error(`${REFUSALS[code] ?? message} Your library is as it was.`, { cause: error })
   }
 }
 

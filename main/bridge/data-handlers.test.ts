@@ -1,0 +1,90 @@
+import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { ClipboardDatabase } from '../library/clipboard-database.ts'
+import { PIXEL, textClip } from '../library/library-fixture.ts'
+import { startCore, type TestCore } from './handler-fixture.ts'
+import { parseLists } from './history-transfer.ts'
+
+let core: TestCore
+beforeEach(() => void (core = startCore()))
+afterEach(() => {
+  core.stop()
+  vi.restoreAllMocks()
+})
+const at = (name: string) => join(core.home, name)
+const contents = () => core.library.getAllItems().map(({ content }) => content)
+
+it('takes the history out and in again, and the shelf sees it', async () => {
+  expect(await core.ask('data:export')).toBeNull()
+  core.library.upsertItem({ type: 'image', content: PIXEL, title: 'Image', preview: '[Image]' })
+  core.library.upsertItem(textClip('say "hi" \\\\'))
+  const trip = core.library.createCollection('Trip')
+  const exported = core.library.exportData()
+  core.desktop.dialogs.answers.push(at('out.json'))
+  expect(await core.ask('data:export')).toBe(at('out.json'))
+  const text = readFileSync(at('out.json'))
+  expect(statSync(at('out.json')).mode & 0o077).toBe(0)
+  const written = JSON.parse(text.toString('utf8'))
+  expect(written).toEqual({ ...exported, exportedAt: expect.any(Number) })
+  // As a history is read that is too long for one text.
+  expect(parseLists(text)).toEqual({ items: exported.items, collections: exported.collections })
+
+  core.library.clearHistoryKeepingPinned()
+  core.library.deleteCollection(trip.id)
+  core.desktop.dialogs.answers.push(at('out.json'))
+  expect(await core.ask('data:import')).toBe(2)
+  expect(core.library.countActiveItems()).toBe(2)
+  expect(core.told.slice(-2)).toEqual([
+    ['all', 'clipboard:refresh'],
+    ['all', 'collections:updated'],
+  ])
+
+  writeFileSync(at('broken.json'), text.subarray(0, -40))
+  core.desktop.dialogs.answers.push(at('broken.json'))
+  await expect(core.ask('data:import')).rejects.toThrow('This file is no Vellumate export.')
+  expect(() => parseLists(text.subarray(0, -40))).toThrow()
+})
+
+it('puts a backup in the place of the library and starts anew', async () => {
+  core.library.upsertItem(textClip('from then'))
+  core.desktop.dialogs.answers.push(at('vellumate.db'))
+  await expect(core.ask('data:backup')).rejects.toThrow('This is the library itself')
+  core.desktop.dialogs.answers.push(at('backup.db'), at('backup.db'))
+  expect(await core.ask('data:backup')).toBe(at('backup.db'))
+  core.library.upsertItem(textClip('from now'))
+
+  await expect(core.ask('data:restore')).rejects.toThrow('The program has ended with code 0')
+  expect(core.desktop.calls.of('app.relaunch')).toHaveLength(1)
+  const restored = new ClipboardDatabase()
+  expect(restored.getAllItems().map(({ content }) => content)).toEqual(['from then'])
+  restored.close()
+  const [aside] = readdirSync(core.home).filter((name) => /^vellumate\.db\.replaced-.*Z$/.test(name))
+  const old = new ClipboardDatabase(at(aside!))
+  expect(old.countActiveItems()).toBe(2)
+  old.close()
+})
+
+it('runs on with its library when the file is no sound backup', async () => {
+  core.library.upsertItem(textClip('mine'))
+  expect(await core.ask('data:restore')).toBe(false)
+  writeFileSync(at('letter.db'), 'Dear Sir or Madam, '.repeat(200))
+  core.library.store.db.exec(`ATTACH '${at('other.db')}' AS other; CREATE TABLE other.recipes (name); DETACH other`)
+  core.desktop.dialogs.answers.push(at('backup.db'))
+  await core.ask('data:backup')
+  const bytes = readFileSync(at('backup.db'))
+  writeFileSync(at('damaged.db'), bytes.fill(0x5a, 8192, bytes.length - 4096))
+
+  for (const [name, reason] of [
+    ['letter.db', 'not a Vellumate library'],
+    ['other.db', 'not a Vellumate library'],
+    ['damaged.db', 'damaged'],
+    ['missing.db', 'unable to open'],
+  ] as const) {
+    core.desktop.dialogs.answers.push(at(name))
+    await expect(core.ask('data:restore')).rejects.toThrow(reason)
+  }
+  expect(contents()).toEqual(['mine'])
+  expect(core.desktop.app.ended).toBeUndefined()
+  expect(existsSync(at('vellumate.db.restored'))).toBe(false)
+})

@@ -1,0 +1,93 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { SIGNED_OUT_STATE } from '../../packages/shared/sync-records.ts'
+import { textClip } from '../library/library-fixture.ts'
+import { startCore, type TestCore } from './handler-fixture.ts'
+
+let core: TestCore
+beforeEach(() => void (core = startCore()))
+afterEach(() => {
+  vi.useRealTimers()
+  core.stop()
+})
+
+const add = (content: string) => core.library.upsertItem(textClip(content))
+const signIn = (cloud: Partial<TestCore['syncEngine']>) =>
+  Object.assign(core.syncEngine, { getState: () => ({ ...SIGNED_OUT_STATE, enabled: true, userId: 'u' }), ...cloud })
+const binned = async () => (await core.ask('trash:list')).items.map(({ id }) => id)
+
+it('moves clips to Recently Deleted and back, and erases every copy of one for good', async () => {
+  const clips = ['one', 'two', 'three'].map(add)
+  const [one, two, three] = clips.map(({ id }) => id) as [string, string, string]
+  expect(await core.ask('clipboard:delete', one)).toBe(true)
+  expect(await core.ask('clipboard:deleteMany', [two, three, 'unknown', 4])).toBe(true)
+  expect((await binned()).toSorted()).toEqual([one, two, three].toSorted())
+
+  expect(await core.ask('trash:restore', one)).toEqual({ ok: true })
+  expect(core.told).toContainEqual(['all', 'clipboard:refresh'])
+  // A live clip is out of reach, whatever a page asks.
+  expect(await core.ask('trash:purge', one)).toEqual({ ok: true })
+  expect(await core.ask('trash:purge', two)).toEqual({ ok: true })
+  expect(core.library.getAllItemIds().toSorted()).toEqual([one, three].toSorted())
+
+  expect(await core.ask('trash:restoreAll')).toEqual({ ok: true, restored: 1, failed: 0 })
+  await core.ask('clipboard:delete', three)
+  expect(await core.ask('trash:purgeAll')).toEqual({ ok: true, purged: [three], cloudPurgedCount: 0 })
+})
+
+it('clears the history once for a preview, and only while it is fresh', async () => {
+  vi.useFakeTimers()
+  const kept = add('kept')
+  core.library.togglePin(kept.id)
+  add('goes')
+  const first = await core.ask('clipboard:clearHistoryPreview')
+  const { token, ...preview } = await core.ask('clipboard:clearHistoryPreview')
+  expect(preview).toEqual({ count: 1, localOnly: true })
+  for (const wrong of [first.token, undefined, 7])
+    expect(await core.ask('clipboard:clear', wrong)).toMatchObject({ ok: false, moved: 0 })
+  expect(await core.ask('clipboard:clear', token)).toEqual({ ok: true, moved: 1, scope: 'this-device' })
+  expect(await core.ask('clipboard:clear', token)).toMatchObject({ ok: false, error: expect.stringContaining('again') })
+  expect(core.library.countActiveItems()).toBe(1)
+
+  const late = await core.ask('clipboard:clearHistoryPreview')
+  vi.advanceTimersByTime(15 * 60_000 + 1)
+  expect(await core.ask('clipboard:clear', late.token)).toMatchObject({ ok: false })
+})
+
+it('lists a deleted content once, and none that is there again', async () => {
+  const [here, everywhere, again] = ['here', 'everywhere', 'again'].map(add)
+  await core.ask('clipboard:deleteMany', [here!.id, everywhere!.id, again!.id])
+  core.library.duplicateItem(again!.id)
+  core.library.store.run("UPDATE clipboard_items SET hash = ? WHERE title = 'again (copy)'", again!.hash)
+  const ofAccount = {
+    ...core.library.listRecentlyDeletedLocal()[0]!,
+    id: 'cloud',
+    hash: everywhere!.hash,
+    deletedAt: 1,
+  }
+  signIn({ listRecentlyDeleted: async () => [ofAccount] })
+  expect(await binned()).toEqual([here!.id, 'cloud'])
+
+  signIn({ listRecentlyDeleted: () => Promise.reject(new Error('No connection.')) })
+  const answer = await core.ask('trash:list')
+  expect(answer).toMatchObject({ ok: false, error: 'Showing clips on this computer only. No connection.' })
+  expect(answer.items).toHaveLength(3)
+})
+
+it('gives the account back what it has lost, and keeps the bin when the account cannot be asked', async () => {
+  const { id } = add('mine')
+  await core.ask('clipboard:delete', id)
+  const pushItem = vi.fn(async () => {})
+  signIn({ pushItem, restoreDeletedItem: () => Promise.reject(new Error('No connection.')) })
+  expect(await core.ask('trash:restore', id)).toEqual({ ok: false, error: 'No connection.' })
+  expect(core.library.isTrashed(id)).toBe(true)
+
+  const gone = Object.assign(new Error('This clip is no longer available.'), { code: 'clip-unavailable' })
+  signIn({ restoreDeletedItem: () => Promise.reject(gone) })
+  expect(await core.ask('trash:restore', 'nowhere')).toMatchObject({ ok: false })
+  expect(await core.ask('trash:restore', id)).toEqual({ ok: true })
+  expect(pushItem).toHaveBeenCalledWith(expect.objectContaining({ id }))
+})
+
+it('always answers how many duplicate pictures went', async () => {
+  expect(await core.ask('clipboard:dedup')).toEqual({ ok: true, removed: 0 })
+})
