@@ -1,5 +1,6 @@
 import { afterAll, afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import type { CaptionProgress } from '../../packages/shared/vellumate-api.ts'
+import type * as aiModule from './ai-complete.ts'
 import { aiComplete, isAiQuotaError, isImageClipAiAction, type AiRequest } from './ai-complete.ts'
 import { captionMetadata, ImageCaptioner, parseCaptionResponse, safeDownscale } from './image-captioner.ts'
 import { libraryFolder, PIXEL, textClip } from './library-fixture.ts'
@@ -7,7 +8,7 @@ import { clipTextForEnrich, SearchContextEnricher } from './search-context-enric
 
 const ask = vi.hoisted(() => vi.fn<(request: AiRequest) => Promise<string>>())
 vi.mock('./ai-complete.ts', async (original) => ({
-  ...(await original<typeof import('./ai-complete.ts')>()),
+  ...(await original<typeof aiModule>()),
   aiComplete: ask,
 }))
 
@@ -38,7 +39,7 @@ it('knows a refusal that time will heal', () => {
 })
 
 it('says how to get AI where no cloud is set up', async () => {
-  const real = await vi.importActual<typeof import('./ai-complete.ts')>('./ai-complete.ts')
+  const real = await vi.importActual<typeof aiModule>('./ai-complete.ts')
   expect(real.aiComplete).not.toBe(aiComplete)
   await expect(real.aiComplete({ action: 'ask' })).rejects.toThrow('sign in to use cloud AI')
 })
