@@ -25,8 +25,8 @@ export interface AtRestCipher {
 
 export function createAtRestCipher(folder: string, secrets?: KeySealer): AtRestCipher {
   const keyFile = join(folder, 'vellumate.key')
-  let key: Buffer | undefined
-  const loadOrCreateKey = () => (key ??= readKey(keyFile, secrets) ?? createKey(keyFile, secrets))
+  let loaded: Buffer | undefined
+  const loadOrCreateKey = () => (loaded ??= readKey(keyFile, secrets) ?? createKey(keyFile, secrets))
   return {
     loadOrCreateKey,
     encrypt(text) {
@@ -38,15 +38,17 @@ export function createAtRestCipher(folder: string, secrets?: KeySealer): AtRestC
     },
     decrypt(text) {
       if (!isEncrypted(text)) return text
-      const opened = loadOrCreateKey()
+      const key = loadOrCreateKey()
       try {
         const envelope = Buffer.from(text.slice(PREFIX.length), 'base64')
         const tagAt = envelope.length - TAG_BYTES
-        const decipher = createDecipheriv('aes-256-gcm', opened, envelope.subarray(0, IV_BYTES), {
+        const decipher = createDecipheriv('aes-256-gcm', key, envelope.subarray(0, IV_BYTES), {
           authTagLength: TAG_BYTES,
         })
         decipher.setAuthTag(envelope.subarray(tagAt))
-        return decipher.update(envelope.subarray(IV_BYTES, tagAt), undefined, 'utf8') + decipher.final('utf8')
+        const opened = decipher.update(envelope.subarray(IV_BYTES, tagAt))
+        decipher.final() // Throws unless the tag fits.
+        return opened.toString('utf8')
       } catch {
         return text // Another key's, or damaged: the health probe counts such rows.
       }
