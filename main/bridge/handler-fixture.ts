@@ -70,7 +70,7 @@ export function startCore({ platform = 'linux' }: { platform?: NodeJS.Platform }
     toWindow: (_window: unknown, ...event: unknown[]) => void told.push(['asking', ...event]),
   }
 
-  const syncEngine = createAccountlessSync({ library, extractDirectory: async () => '' })
+  const syncEngine = createAccountlessSync({ library, assets: assetStore })
   const base = {
     desktop,
     events,

@@ -13,8 +13,8 @@ import { captureReferralFromArgv, captureReferralFromUrl } from './referral.ts'
 
 /** A start that ends early leaves the later services out. */
 export type Running = Partial<CoreServices> & {
-  /** Timers that must not meet a closed library. */
-  stopTimers?: () => void
+  /** How to stop what must not meet a closed library. */
+  timers: (() => void)[]
 }
 
 const ignoreReferral = (error: unknown) => console.warn('[referral] not read:', (error as Error).message)
@@ -53,7 +53,7 @@ function shutDown(running: Running): void {
   running.screenRecordingWatcher?.stop()
   running.embeddingService?.dispose()
   searchContextEnricher.dispose()
-  running.stopTimers?.()
+  for (const stop of running.timers) stop()
   running.library?.close()
   running.tray?.destroyTray()
 }

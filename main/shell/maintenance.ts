@@ -4,6 +4,7 @@ import { APP_VERSION } from '../../packages/shared/app-constants.ts'
 import { compareVersions } from '../../packages/shared/compare-versions.ts'
 import { appFolders } from '../../platform/folders.ts'
 import { track } from '../core/analytics.ts'
+import { markCrashSessionClean } from '../core/crash-reporting.ts'
 import { getSettings } from '../core/settings-store.ts'
 import { runBackgroundIntegrityCheck } from '../library/database-health.ts'
 import type { CoreServices } from './core-services.ts'
@@ -31,6 +32,7 @@ async function checkIntegrity({ desktop }: Services, databasePath: string): Prom
     overlayConsoleLog(`background integrity check FAILED; restored from ${restoredFrom ?? 'none'} — relaunching`)
     void track({ type: 'app_error', platform: process.platform, code: 'db_restored_from_backup_bg' })
     markDone(RESTORED_NOTICE, restoredFrom ? 'restored' : 'unrecoverable')
+    markCrashSessionClean()
     desktop.app.relaunch()
     desktop.app.exit(0)
   })

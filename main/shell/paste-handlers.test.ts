@@ -1,5 +1,6 @@
 import { afterAll, beforeEach, expect, it, vi } from 'vitest'
 import { createMemoryDesktop } from '../../platform/memory/memory-desktop.ts'
+import { AssetStore } from '../capture/asset-store.ts'
 import { SharedClipboard } from '../capture/shared-clipboard.ts'
 import { resetSettings, updateSettings } from '../core/settings-store.ts'
 import { libraryFolder, PIXEL, textClip } from '../library/library-fixture.ts'
@@ -22,7 +23,7 @@ function shell() {
     desktop,
     library,
     clipboard: new SharedClipboard(desktop.clipboard),
-    syncEngine: createAccountlessSync({ library, extractDirectory: async () => '' }),
+    syncEngine: createAccountlessSync({ library, assets: new AssetStore({ rootDir: folder.folder }) }),
     sharing: unsharedClips,
     overlay: overlay as unknown as Overlay,
     pasteAutomation: pasteAutomation as never,

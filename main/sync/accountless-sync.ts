@@ -1,20 +1,21 @@
 import { existsSync } from 'node:fs'
 import type { ClipboardItem, ItemMetadata, LocalAsset } from '../../packages/shared/clip.ts'
 import { SIGNED_OUT_STATE } from '../../packages/shared/sync-records.ts'
+import type { AssetStore } from '../capture/asset-store.ts'
+import type { ClipboardDatabase } from '../library/clipboard-database.ts'
 import type { SyncEngine } from './sync-engine.ts'
 import { StorageSkippedError } from './sync-engine.ts'
 
 const NOT_SET_UP = 'Sync is not set up in this version of Vellumate.'
 const refuse = () => Promise.reject(new Error(NOT_SET_UP))
 const nothing = async () => {}
+/** A copy that is being made belongs to a clip that is not stored yet. */
+const DAY_MS = 24 * 3_600_000
 
 export interface AccountlessDeps {
-  library: {
-    setItemContent(id: string, content: string): void
-    mergeItemMetadata(id: string, change: ItemMetadata): unknown
-  }
-  /** Unpacks the archive of a copied folder; an unpacked one is left as it is. */
-  extractDirectory(archivePath: string, clipId: string, assetId: string, originalName: string): Promise<string>
+  library: Pick<ClipboardDatabase, 'setItemContent' | 'mergeItemMetadata' | 'getAllItemIds'>
+  /** The copies kept of copied files. */
+  assets: Pick<AssetStore, 'extractDirectory' | 'cleanupPartials' | 'cleanupOrphans'>
 }
 
 function sourcePaths(content: string): string[] {
@@ -31,7 +32,7 @@ async function snapshotPaths(clipId: string, assets: readonly LocalAsset[], deps
   for (const asset of assets)
     paths.push(
       asset.kind === 'directory'
-        ? await deps.extractDirectory(asset.snapshotPath, clipId, asset.id, asset.originalName)
+        ? await deps.assets.extractDirectory(asset.snapshotPath, clipId, asset.id, asset.originalName)
         : asset.snapshotPath,
     )
   return paths
@@ -77,7 +78,10 @@ export function createAccountlessSync(deps: AccountlessDeps): SyncEngine {
     disable() {},
     resync: nothing,
     connectivityRestored() {},
-    cleanupManagedAssets: nothing,
+    async cleanupManagedAssets() {
+      await deps.assets.cleanupPartials(DAY_MS)
+      await deps.assets.cleanupOrphans(deps.library.getAllItemIds(), DAY_MS)
+    },
     isApplyingRemoteCaptureRules: () => false,
 
     pushItem: nothing,

@@ -1,0 +1,268 @@
+import { APP_VERSION } from '../../packages/shared/app-constants.ts'
+import { compareVersions } from '../../packages/shared/compare-versions.ts'
+import { platformDisplayName } from '../../packages/shared/device-filters.ts'
+import type { UpdateState } from '../../packages/shared/vellumate-api.ts'
+import type { Desktop } from '../../platform/desktop.ts'
+import { track } from '../core/analytics.ts'
+import { UPDATE_FEED_URL, UPDATE_MANIFEST_URL } from '../core/configuration.ts'
+import { getSettings } from '../core/settings-store.ts'
+import type { UpdateChecker } from './shell-services.ts'
+import { downloadInstaller, fetchManifest } from './update-manifest.ts'
+
+const STARTUP_CHECK_DELAY_MS = 2000
+const CHECK_INTERVAL_MS = 15 * 60_000
+const MIN_AUTOMATIC_CHECK_GAP_MS = 60_000
+const MAC_INSTALLER_QUIT_DELAY_MS = 1500
+
+export interface UpdateCheckerDeps {
+  desktop: Pick<Desktop, 'app' | 'dialogs' | 'updater'>
+  feed?: string | null
+  manifest?: string | null
+}
+
+/** Keeps the program current: by the system's updater where there is one, else by a manifest and an installer. */
+export function createUpdateChecker({
+  desktop,
+  feed = UPDATE_FEED_URL,
+  manifest = UPDATE_MANIFEST_URL,
+}: UpdateCheckerDeps): UpdateChecker {
+  const { app, dialogs, updater } = desktop
+  const { platform, isPackaged } = app.info
+  const listeners = new Set<(state: UpdateState) => void>()
+  let state: UpdateState = {
+    latestVersion: null,
+    currentVersion: APP_VERSION,
+    updateAvailable: false,
+    downloadUrl: null,
+    notes: null,
+    checkedAt: null,
+    downloaded: false,
+    downloading: false,
+    downloadProgress: null,
+    canBackgroundUpdate: false,
+    platformLabel: platformDisplayName(platform),
+  }
+  /** The system's updater serves; its first error hands over to the manifest. */
+  let isSystemActive = false
+  let isSubscribed = false
+  let installer: { path: string; version: string } | null = null
+  let download: Promise<void> | null = null
+  let isChecking = false
+  let lastAutomaticCheckAt = 0
+  let interval: NodeJS.Timeout | undefined
+  let firstCheck: NodeJS.Timeout | undefined
+
+  const isWanted = () => getSettings().checkForUpdatesAutomatically
+
+  function change(changes: Partial<UpdateState>): void {
+    state = { ...state, ...changes }
+    for (const listener of listeners) listener({ ...state })
+  }
+
+  const progressed = (percent: number | null) =>
+    change({
+      downloading: true,
+      downloadProgress: percent === null ? null : Math.min(100, Math.max(0, Math.round(percent))),
+    })
+
+  function notify(title: string, body: string, onClick?: () => void): void {
+    if (dialogs.noticesSupported) void dialogs.notify({ title, body, onClick })
+  }
+
+  function found(version: string): void {
+    void track({ type: 'update_available', platform, action: version })
+    void startDownload()
+  }
+
+  /** An update that the system's updater has ready stays installable, whatever a later check answers. */
+  const isReadyInSystem = () => state.downloaded && installer === null
+
+  function subscribe(): void {
+    if (isSubscribed) return
+    isSubscribed = true
+    updater.on('available', ({ version, notes }) => {
+      const notesNow = notes ?? state.notes
+      change({
+        latestVersion: version,
+        updateAvailable: true,
+        notes: notesNow,
+        checkedAt: Date.now(),
+        canBackgroundUpdate: true,
+      })
+      found(version)
+    })
+    updater.on('none', ({ version }) =>
+      change({
+        latestVersion: version,
+        updateAvailable: false,
+        downloaded: false,
+        downloading: false,
+        downloadProgress: null,
+        checkedAt: Date.now(),
+      }),
+    )
+    updater.on('progress', ({ percent }) => progressed(Number.isFinite(percent) ? percent : null))
+    updater.on('downloaded', ({ version }) => {
+      installer = null
+      change({
+        latestVersion: version,
+        updateAvailable: true,
+        downloaded: true,
+        downloading: false,
+        downloadProgress: null,
+        checkedAt: Date.now(),
+        canBackgroundUpdate: true,
+      })
+      notify(
+        'Vellumate update ready',
+        `Version ${version} is ready — restart to install.`,
+        () => void updater.quitAndInstall(),
+      )
+    })
+    updater.on('error', (error) => {
+      console.warn('[updates] the system updater failed:', error.message)
+      giveUpSystem()
+      void manifestCheck(false)
+    })
+  }
+
+  function giveUpSystem(): void {
+    isSystemActive = false
+    change({ downloading: false, downloadProgress: null, canBackgroundUpdate: isReadyInSystem() })
+  }
+
+  async function setUpSystem(): Promise<boolean> {
+    if (!isPackaged || !feed || process.env.VELLUMATE_DISABLE_AUTOUPDATE) return false
+    try {
+      subscribe()
+      return await updater.configure({ feed, autoDownload: true, installOnQuit: true })
+    } catch (error) {
+      console.warn('[updates] no system updater:', (error as Error).message)
+      return false
+    }
+  }
+
+  async function manifestCheck(manual: boolean): Promise<void> {
+    try {
+      if (!manifest) throw new Error('no update address is configured')
+      const { version, downloadUrl, notes } = await fetchManifest(manifest, platform)
+      const updateAvailable = compareVersions(version, APP_VERSION) > 0
+      const isOther = version !== state.latestVersion && !isReadyInSystem()
+      if (isOther) installer = null
+      change({
+        latestVersion: version,
+        updateAvailable: updateAvailable || isReadyInSystem(),
+        downloadUrl,
+        notes,
+        checkedAt: Date.now(),
+        canBackgroundUpdate: isReadyInSystem(),
+        ...(isOther && { downloaded: false }),
+      })
+      if (updateAvailable) found(version)
+      else if (manual) notify('Vellumate', "You're up to date.")
+    } catch (error) {
+      state = { ...state, checkedAt: Date.now() }
+      if (manual) notify('Vellumate', 'Could not check for updates right now.')
+      // Every quarter of an hour the same line about a program without an update address helps nobody.
+      if (manifest || manual) console.error('[updates] check failed:', (error as Error).message)
+    }
+  }
+
+  async function bySystem(): Promise<void> {
+    change({ downloading: true })
+    await updater.download()
+  }
+
+  async function byManifest(address: string, version: string): Promise<void> {
+    change({ downloading: true, downloadProgress: null })
+    const path = await downloadInstaller(address, version, platform, progressed)
+    installer = { path, version }
+    change({ downloaded: true, downloading: false, downloadProgress: null })
+  }
+
+  /** One download at a time; whoever asks meanwhile waits for the same. */
+  function startDownload(): Promise<void> {
+    if (download) return download
+    const { downloaded, updateAvailable, downloadUrl, latestVersion } = state
+    if (downloaded || !updateAvailable || !(isSystemActive || downloadUrl)) return Promise.resolve()
+    const run = isSystemActive ? bySystem() : byManifest(downloadUrl!, latestVersion ?? '')
+    download = run
+      .catch((error: Error) => {
+        change({ downloading: false, downloadProgress: null })
+        console.error('[updates] download failed:', error.message)
+      })
+      .finally(() => {
+        download = null
+      })
+    return download
+  }
+
+  async function check(manual: boolean): Promise<void> {
+    if (isSystemActive) {
+      try {
+        await updater.check()
+        if (manual && !state.updateAvailable) notify('Vellumate', "You're up to date.")
+        return
+      } catch (error) {
+        console.warn('[updates] the system updater could not check:', (error as Error).message)
+        giveUpSystem()
+      }
+    }
+    await manifestCheck(manual)
+  }
+
+  async function checkForUpdates(manual = false): Promise<UpdateState> {
+    if (manual) await check(true)
+    else if (!isChecking && Date.now() - lastAutomaticCheckAt >= MIN_AUTOMATIC_CHECK_GAP_MS) {
+      isChecking = true
+      lastAutomaticCheckAt = Date.now()
+      await check(false).finally(() => {
+        isChecking = false
+      })
+    }
+    return { ...state }
+  }
+
+  async function openInstaller({ path }: { path: string }): Promise<void> {
+    if (!(await updater.verifyInstaller(path))) {
+      console.error('[updates] the installer is not signed by us and stays closed')
+      notify('Vellumate', 'The downloaded update could not be verified and was not opened.')
+      return
+    }
+    const failure = await dialogs.openPath(path)
+    if (failure) console.error('[updates] the installer could not be opened:', failure)
+    else if (platform === 'darwin') setTimeout(() => app.quit(), MAC_INSTALLER_QUIT_DELAY_MS)
+  }
+
+  return {
+    startUpdateChecker() {
+      void setUpSystem().then((isActive) => {
+        isSystemActive = isActive
+        change({ canBackgroundUpdate: isActive || isReadyInSystem() })
+      })
+      clearTimeout(firstCheck)
+      clearInterval(interval)
+      firstCheck = setTimeout(() => void checkForUpdates(), STARTUP_CHECK_DELAY_MS)
+      interval = setInterval(() => void checkForUpdates(), CHECK_INTERVAL_MS)
+    },
+    stopUpdateChecker() {
+      clearTimeout(firstCheck)
+      clearInterval(interval)
+    },
+    checkForUpdates,
+    requestBackgroundUpdateCheck() {
+      if (isWanted()) void checkForUpdates()
+    },
+    async applyUpdate() {
+      if (!state.downloaded) await startDownload()
+      if (!state.downloaded) return
+      if (installer) await openInstaller(installer)
+      else await updater.quitAndInstall()
+    },
+    getUpdateState: () => ({ ...state }),
+    onUpdateState(listener) {
+      listeners.add(listener)
+      return () => void listeners.delete(listener)
+    },
+  }
+}

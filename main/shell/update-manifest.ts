@@ -1,0 +1,74 @@
+/** Updates without the system's own updater: a small file tells the newest version and where its installer is. */
+import { createWriteStream } from 'node:fs'
+import { mkdir, rename, rm, stat } from 'node:fs/promises'
+import { join } from 'node:path'
+import { Readable, Transform } from 'node:stream'
+import { pipeline } from 'node:stream/promises'
+import { appFolders } from '../../platform/folders.ts'
+
+export interface UpdateManifest {
+  version: string
+  /** This system's installer; null when there is none. */
+  downloadUrl: string | null
+  notes: string | null
+}
+
+const PLATFORM_KEYS: Record<string, string> = { darwin: 'mac', win32: 'windows' }
+const EXTENSIONS: Record<string, string> = { darwin: '.dmg', win32: '.exe' }
+
+const textOf = (value: unknown) => (typeof value === 'string' && value ? value : null)
+
+/** A version as it may stand in a file name: the manifest comes from outside. */
+export const cleanVersion = (version: string) => version.replace(/[^\d.]/g, '').replace(/^\.+|\.+$/g, '')
+
+export async function fetchManifest(address: string, platform: string): Promise<UpdateManifest> {
+  const response = await fetch(address, {
+    headers: { 'cache-control': 'no-cache' },
+    signal: AbortSignal.timeout(30_000),
+  })
+  if (!response.ok) throw new Error(`manifest ${response.status}`)
+  const manifest = (await response.json()) as {
+    version?: unknown
+    downloads?: Record<string, unknown>
+    notes?: unknown
+  }
+  const version = cleanVersion(textOf(manifest?.version) ?? '')
+  if (!version) throw new Error('the manifest names no version')
+  const downloadUrl = textOf(manifest.downloads?.[PLATFORM_KEYS[platform] ?? 'linux'])
+  return { version, downloadUrl, notes: textOf(manifest.notes) }
+}
+
+/** Saves an installer; answers its path. Percent is null while the size is not known. */
+export async function downloadInstaller(
+  address: string,
+  version: string,
+  platform: string,
+  onProgress: (percent: number | null) => void,
+): Promise<string> {
+  const response = await fetch(address, { headers: { 'cache-control': 'no-cache' } })
+  if (!response.ok) throw new Error(`Download failed (${response.status})`)
+  if (!response.body) throw new Error('Download failed (empty response)')
+  const length = Number(response.headers.get('content-length')) || 0
+  let received = 0
+  const count = new Transform({
+    transform(chunk: Buffer, _encoding, done) {
+      received += chunk.length
+      onProgress(length > 0 ? (received / length) * 100 : null)
+      done(null, chunk)
+    },
+  })
+
+  const folder = join(appFolders().temp, 'vellumate-updates')
+  const installer = join(folder, `Vellumate-${cleanVersion(version) || 'update'}${EXTENSIONS[platform] ?? '.AppImage'}`)
+  const partial = `${installer}.partial`
+  await mkdir(folder, { recursive: true, mode: 0o700 })
+  try {
+    await pipeline(Readable.fromWeb(response.body), count, createWriteStream(partial))
+    if ((await stat(partial)).size === 0) throw new Error('Downloaded file is empty')
+    await rename(partial, installer)
+  } catch (error) {
+    await rm(partial, { force: true })
+    throw error
+  }
+  return installer
+}
