@@ -6,9 +6,10 @@ import { useAppStore } from '../store/app-store.ts'
 import { isLayerOpen } from '../ui/layers.ts'
 import { requestAskAi } from './ask-ai.ts'
 import { isCaptureGhost } from './capture-placeholder.ts'
+import { copyClip, copyTogether, showAsUsed, writeTogether } from './clip-commands.ts'
 import { copyFeedback } from './copy-feedback.ts'
+import { followFocusOrigin, isFocusByPointer } from './focus-origin.ts'
 import { waitForLoadedQuery, waitForShelf } from './loaded-query.ts'
-import { interpretSeparator } from './paste-separator.ts'
 import { deleteWithUndo } from './pending-delete.ts'
 import { MOVING_KEYS, shelfActionOf, type ShelfAction } from './shelf-keys.ts'
 
@@ -19,41 +20,23 @@ const selectedClip = () => {
   return items.find((item) => item.id === selectedId)
 }
 
-const toTop = (clip: ClipboardItem | null) => {
-  if (clip) store.getState().prependItem(clip)
-  return clip !== null
-}
-
-/** Pastes or copies all selected clips, in the order of their selection. */
-async function pasteSeveral(paste: boolean) {
-  const { selectedIds, settings, clearSelection, setToast } = store.getState()
-  const separator = interpretSeparator(settings?.multiPasteSeparator)
-  const answer = await core().clipboard.pasteMany([...selectedIds], separator, paste)
-  if (answer.ok) clearSelection()
-  else setToast({ message: answer.error })
-  return answer.ok
-}
-
 async function copySelected() {
   const { selectedIds, selectedId } = store.getState()
-  if (selectedIds.size > 1) {
-    if (await pasteSeveral(false)) copyFeedback(`${selectedIds.size} clips copied to clipboard`)
-  } else if (selectedId && !isCaptureGhost(selectedClip())) {
-    if (toTop(await core().clipboard.copy(selectedId))) copyFeedback()
-  }
+  if (selectedIds.size > 1) await copyTogether([...selectedIds])
+  else if (selectedId && !isCaptureGhost(selectedClip())) await copyClip(selectedId)
 }
 
 async function copySelectedPlain() {
   const { selectedIds, selectedId } = store.getState()
   if (!selectedId || selectedIds.size > 1) return
-  if (toTop(await core().clipboard.copyPlain(selectedId))) copyFeedback('Copied as plain text')
+  if (showAsUsed(await core().clipboard.copyPlain(selectedId))) copyFeedback('Copied as plain text')
 }
 
 async function pasteSelected() {
   const { selectedId, settings } = store.getState()
   if (!selectedId || isCaptureGhost(selectedClip())) return
   const { paste, copy } = core().clipboard
-  toTop(await (settings?.pasteOnEnter === false ? copy(selectedId) : paste(selectedId)))
+  showAsUsed(await (settings?.pasteOnEnter === false ? copy(selectedId) : paste(selectedId)))
 }
 
 /** Enter: several clips, a snippet's trigger, the best match of what was typed, or the selected clip. */
@@ -61,7 +44,7 @@ async function enter() {
   const { selectedIds, searchQuery, settings } = store.getState()
   const paste = settings?.pasteOnEnter !== false
   if (selectedIds.size > 1) {
-    await pasteSeveral(paste)
+    await writeTogether([...selectedIds], paste)
     return
   }
   const typed = searchQuery.trim()
@@ -90,7 +73,7 @@ async function enter() {
 async function enterPlain() {
   const { selectedIds, selectedId } = store.getState()
   if (selectedIds.size > 1 || !selectedId || isCaptureGhost(selectedClip())) await enter()
-  else toTop(await core().clipboard.pastePlain(selectedId))
+  else showAsUsed(await core().clipboard.pastePlain(selectedId))
 }
 
 function backOut() {
@@ -147,7 +130,7 @@ function runOnClips(action: ShelfAction) {
       return deleteWithUndo(selectedIds.size > 0 ? [...selectedIds] : selectedId ? [selectedId] : [])
   }
   if (!selectedId || isCaptureGhost(selectedClip())) return
-  if (action.do === 'duplicate') void duplicate(selectedId).then(toTop)
+  if (action.do === 'duplicate') void duplicate(selectedId).then(showAsUsed)
   else if (action.do === 'toggle-pin') void togglePin(selectedId).then(changed)
   else if (action.do === 'toggle-favorite') void toggleFavorite(selectedId).then(changed)
 }
@@ -185,10 +168,10 @@ function run(action: ShelfAction, focusSearch: () => void): boolean {
 const CONTROL = 'button, a[href], select, input, [role="button"], [role="tab"], [role="slider"], [role="separator"]'
 
 /** A control reached with the keyboard keeps the keys that work it; a card leaves them to the shelf. */
-function isForControl(event: KeyboardEvent, byPointer: boolean): boolean {
+function isForControl(event: KeyboardEvent): boolean {
   if (event.key !== 'Enter' && event.key !== ' ' && !MOVING_KEYS.has(event.key)) return false
   const control = event.target instanceof Element ? event.target.closest(CONTROL) : null
-  return control !== null && !byPointer && !control.hasAttribute('data-clip-card')
+  return control !== null && !isFocusByPointer() && !control.hasAttribute('data-clip-card')
 }
 
 /** The shelf's keys, wherever on the page the focus is. */
@@ -198,13 +181,7 @@ export function useKeyboardNavigation() {
   const setSearchQuery = useAppStore((state) => state.setSearchQuery)
 
   useEffect(() => {
-    // After a click on a tab or a filter, Enter pastes the selected clip: nobody means the tab again.
-    let byPointer = false
-    const onPointerDown = () => {
-      byPointer = true
-    }
     const onKeyDown = (event: KeyboardEvent) => {
-      if (event.key === 'Tab') byPointer = false
       const { isOverlayVisible, settings, onboardingPreview, setRevealSensitive } = store.getState()
       if (!isOverlayVisible || onboardingPreview || isLayerOpen()) return
       // Enter that ends the composition of a word belongs to the input method.
@@ -212,7 +189,7 @@ export function useKeyboardNavigation() {
 
       const inSearch = event.target === searchRef.current
       const isTextField = event.target instanceof Element && event.target.matches('input, textarea, [contenteditable]')
-      if ((isTextField && !inSearch) || (!inSearch && isForControl(event, byPointer))) return
+      if ((isTextField && !inSearch) || (!inSearch && isForControl(event))) return
 
       const isVertical = (settings?.shelfLayout ?? 'horizontal') !== 'horizontal'
       const action = shelfActionOf(event, { inSearch, isVertical })
@@ -220,10 +197,10 @@ export function useKeyboardNavigation() {
       if (MOVING_KEYS.has(event.key)) setRevealSensitive(true)
       if (run(action, () => searchRef.current?.focus())) event.preventDefault()
     }
-    window.addEventListener('pointerdown', onPointerDown, true)
+    const unfollow = followFocusOrigin()
     window.addEventListener('keydown', onKeyDown)
     return () => {
-      window.removeEventListener('pointerdown', onPointerDown, true)
+      unfollow()
       window.removeEventListener('keydown', onKeyDown)
     }
   }, [])

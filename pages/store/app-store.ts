@@ -158,7 +158,8 @@ export const useAppStore = create<AppStoreState>()((set) => ({
   prependItem: (item) =>
     set((state) => {
       const items = insertNewestFirst(state.items, item, clipShelfRecency).slice(0, MAX_WINDOW_ITEMS)
-      const leads = items[0]?.id === item.id && !isCaptureGhost(item)
+      // While several are selected, a new copy must not slip in among them.
+      const leads = items[0]?.id === item.id && !isCaptureGhost(item) && state.selectedIds.size === 0
       return leads ? { items, selectedId: item.id, revealSensitive: false } : { items }
     }),
   updateItem: (item) =>

@@ -1,0 +1,22 @@
+let byPointer = false
+
+/**
+ * Whether the focus came by a press of the pointer. After a click on a tab or a filter, keys are meant for the
+ * selected clip; a control reached with Tab keeps the keys that work it. (`:focus-visible` changes with the key itself.)
+ */
+export const isFocusByPointer = () => byPointer
+
+export function followFocusOrigin(): () => void {
+  const onPointerDown = () => {
+    byPointer = true
+  }
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.key === 'Tab') byPointer = false
+  }
+  window.addEventListener('pointerdown', onPointerDown, true)
+  window.addEventListener('keydown', onKeyDown, true)
+  return () => {
+    window.removeEventListener('pointerdown', onPointerDown, true)
+    window.removeEventListener('keydown', onKeyDown, true)
+  }
+}
