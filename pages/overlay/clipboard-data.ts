@@ -4,7 +4,7 @@ import { clipShelfRecency } from '../../packages/shared/shelf-rules.ts'
 import type { SearchRefinement } from '../../packages/shared/vellumate-api.ts'
 import { core, errorText } from '../bridge/vellumate.ts'
 import { INITIAL_FIRST_ITEM_INDEX, MAX_WINDOW_ITEMS, selectionAfterPaging, useAppStore } from '../store/app-store.ts'
-import { useClipProgressStore } from '../store/progress-stores.ts'
+import { useClipProgressStore, useFileProgressStore } from '../store/progress-stores.ts'
 import { CAPTURE_GHOST_ID, makeCaptureGhost } from './capture-placeholder.ts'
 import { appendWindowPage, prependWindowPage } from './clip-window.ts'
 import { markQueryLoaded } from './loaded-query.ts'
@@ -226,7 +226,7 @@ export function createClipList() {
 
   /** Loads the first page and follows the core until the returned function is called. */
   function start() {
-    const { clipboard, collections, settings } = core()
+    const { clipboard, collections, settings, sync } = core()
     const { updateItem, setSettings } = store.getState()
     const setCurrent = (currentClipboardId: string | null) => store.setState({ currentClipboardId })
 
@@ -241,6 +241,7 @@ export function createClipList() {
       clipboard.onNew(onNew),
       clipboard.onCapturing(onCapturing),
       clipboard.onProgress(useClipProgressStore.getState().apply),
+      sync.onFileProgress(useFileProgressStore.getState().apply),
       clipboard.onDeleted(onDeleted),
       clipboard.onRefresh(() => {
         resultCache.clear()

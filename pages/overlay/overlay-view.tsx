@@ -9,23 +9,19 @@ import { classNames } from '../ui/class-names.ts'
 import { CloseIcon, PauseIcon, SettingsIcon, SnippetIcon } from '../ui/icons.tsx'
 import { useClipboardData } from './clipboard-data.ts'
 import { ClipPreviewModal } from './clip-preview.tsx'
-import { CollectionTabs, SharedCollectionPeople } from './collection-tabs.tsx'
+import { CollectionTabs } from './collection-tabs.tsx'
 import { DeviceFilterMenu, KindFilterMenu } from './filters.tsx'
-import {
-  CaptioningIndicator,
-  FileTransferIndicator,
-  PasteQueueIndicator,
-  SelectionBar,
-  ShortcutLegend,
-  UsageStat,
-} from './footer.tsx'
+import { CaptioningIndicator, FileTransferIndicator, PasteQueueIndicator, UsageStat } from './footer.tsx'
 import { useKeyboardNavigation } from './keyboard-navigation.ts'
 import { openSettings } from './open-settings.ts'
 import { SearchBar } from './search-bar.tsx'
+import { SelectionBar } from './selection-bar.tsx'
+import { SharedCollectionPeople } from './shared-collection-people.tsx'
 import { ClipboardShelf } from './shelf.tsx'
 import { shortcutLabel } from '../ui/shortcut-labels.ts'
+import { ShortcutLegend } from './shortcut-legend.tsx'
 import { ProgressiveTip } from './tips.tsx'
-import { MascotLogo, UpdateReadyBadge } from './update-prompts.tsx'
+import { MascotLogo, UpdateReadyBadge } from './update-badge.tsx'
 import './overlay-view.css'
 
 type Keyboard = ReturnType<typeof useKeyboardNavigation>

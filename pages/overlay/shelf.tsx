@@ -5,10 +5,11 @@ import { SHELF_GAP } from '../../packages/shared/shelf-rules.ts'
 import { core } from '../bridge/vellumate.ts'
 import { INITIAL_FIRST_ITEM_INDEX, useAppStore } from '../store/app-store.ts'
 import { Spinner } from '../ui/spinner.tsx'
-import { AiPanel, type AiResult } from './ai-button.tsx'
+import type { AiResult } from './ai-answers.ts'
+import { AiPanel } from './ai-panel.tsx'
 import { ClipboardCard, type SelectFlags } from './clip-card.tsx'
+import { copyClip, pasteClip } from './clip-commands.ts'
 import { runClipMenuAction } from './clip-menu-actions.ts'
-import { copyFeedback } from './copy-feedback.ts'
 import { ShareSheet } from './share-sheet.tsx'
 import { EmptyShelf, ShelfError } from './shelf-states.tsx'
 import { VirtualStrip, type VirtualStripHandle } from './virtual-strip.tsx'
@@ -36,20 +37,15 @@ function selectCard(id: string, { multi, range }: SelectFlags) {
   if (multi) {
     if (selectedId && selectedId !== id && !selectedIds.has(selectedId)) addSelectedIds([selectedId])
     toggleSelectedId(id)
+    const rest = store.getState().selectedIds
+    const last = [...rest].at(-1)
+    if (last && !rest.has(id)) {
+      // What was taken out of the selection must not be in it as the selected card.
+      store.setState({ selectedId: last, quietSelectionId: last })
+      return
+    }
   } else clearSelection()
   setSelectedId(id)
-}
-
-async function copyCard(id: string) {
-  const clip = await core().clipboard.copy(id)
-  if (!clip) return
-  store.getState().prependItem(clip)
-  copyFeedback()
-}
-
-async function pasteCard(id: string) {
-  const clip = await core().clipboard.paste(id)
-  if (clip) store.getState().prependItem(clip)
 }
 
 function openCardMenu(id: string, event: MouseEvent) {
@@ -88,8 +84,8 @@ const ShelfCell = memo(function ShelfCell({ item, ...marks }: ShelfCellProps) {
       copyOnClick={copyOnClick}
       pasteOnClick={pasteOnClick}
       v2={isNewStyle}
-      onCopy={copyCard}
-      onPaste={pasteCard}
+      onCopy={copyClip}
+      onPaste={pasteClip}
       onContextMenu={openCardMenu}
       {...marks}
     />

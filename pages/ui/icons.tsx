@@ -261,6 +261,10 @@ export const SignOutIcon = icon(
 export const LockIcon = icon(box(5, 10.5, 14, 9.8, 2.3), 'M8 10.5V8a4 4 0 0 1 8 0v2.5')
 export const KeyIcon = icon(circle(8, 15.5, 4), 'M11 12.7l8.5-8.5', 'M16 7.7l2.7 2.7')
 export const ShieldIcon = icon('M12 3.3l7 2.7v5.5c0 4.4-2.9 7.7-7 9.2-4.1-1.5-7-4.8-7-9.2V6z')
+export const ShieldCheckIcon = icon(
+  'M12 3.3l7 2.7v5.5c0 4.4-2.9 7.7-7 9.2-4.1-1.5-7-4.8-7-9.2V6z',
+  'M8.8 12l2.3 2.3 4.2-4.3',
+)
 export const BellIcon = icon(
   'M6.3 10a5.7 5.7 0 0 1 11.4 0c0 4.7 1.8 6.5 1.8 6.5h-15s1.8-1.8 1.8-6.5z',
   'M10 19.8a2.2 2.2 0 0 0 4 0',

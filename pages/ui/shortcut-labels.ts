@@ -5,6 +5,8 @@ import { getVellumateAPI } from '../bridge/vellumate.ts'
 export const isMacPlatform = getVellumateAPI()?.app.platform === 'darwin'
 
 export const MOD_KEY = isMacPlatform ? 'Cmd' : 'Ctrl'
+/** The same key where room is short. */
+export const MOD_SIGN = isMacPlatform ? '⌘' : 'Ctrl'
 export const GLOBAL_SHORTCUT_LABEL = `${MOD_KEY}+Shift+V`
 export const PASTE_LABEL = `${MOD_KEY}+V`
 export const SEARCH_LABEL = `${MOD_KEY}+F`

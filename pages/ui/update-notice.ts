@@ -56,6 +56,22 @@ export const getUpdatePendingActionLabel = (state: MaybeState) => withProgress('
 export const getUpdateApplyLabel = (state: MaybeState) =>
   state?.canBackgroundUpdate ? 'Restart & update' : 'Open installer'
 
+/** Where the update stands, in one sentence for the settings. */
+export function formatUpdateStatusDetail(state: MaybeState, currentVersion: string): string {
+  if (!state?.updateAvailable) {
+    return `You're on v${currentVersion}${state?.latestVersion ? ' — up to date' : ''}.`
+  }
+  const latest = state.latestVersion || 'update'
+  const device = state.platformLabel || 'device'
+  if (state.downloaded) {
+    return state.canBackgroundUpdate
+      ? `Version ${latest} is downloaded — restart to install in Vellumate.`
+      : `Version ${latest} is downloaded — open the installer to finish updating.`
+  }
+  if (state.downloading) return withProgress(`Downloading version ${latest} for your ${device}…`, state)
+  return `Version ${latest} is available for your ${device} — you're on ${currentVersion}.`
+}
+
 export interface UpdateUI {
   updateState: UpdateState | null
   /** A downloaded update can be applied. */
