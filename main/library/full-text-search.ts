@@ -54,14 +54,20 @@ const walkMatches = (store: Store, expression: string, clips: readonly number[])
 
 /**
  * The same for short words, which are quick to look up. Clips of one time were mostly stored at one time too and lie
- * together in the index; the few that were copied again lie anywhere and are looked up one by one.
+ * together in the index; the few that were copied again lie far before them and are looked up one by one.
  */
 function lookUpMatches(store: Store, expression: string, clips: readonly number[]): number[] {
   const byPlace = clips.toSorted((a, b) => a - b)
-  const scattered = Math.max(20, clips.length / 10)
+  const [tenth = 0, last = 0] = [byPlace[Math.floor(byPlace.length / 10)], byPlace.at(-1)]
+  const first = tenth - (last - tenth)
+  const scattered = JSON.stringify(byPlace.filter((rowid) => rowid < first))
   return [
-    ...rowids(store, `${MATCHING} AND ${LISTED}`, expression, JSON.stringify(byPlace.slice(0, scattered))),
-    ...walkMatches(store, expression, byPlace.slice(scattered)),
+    ...rowids(store, `${MATCHING} AND ${LISTED}`, expression, scattered),
+    ...walkMatches(
+      store,
+      expression,
+      byPlace.filter((rowid) => rowid >= first),
+    ),
   ]
 }
 
