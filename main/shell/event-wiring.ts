@@ -22,9 +22,24 @@ interface RecentCapture {
 const copyKind = (type: ClipType) =>
   type === 'image' ? 'image' : type === 'file' ? 'files' : type === 'url' ? 'link' : 'text'
 
+/** One line for each stored clip, written when its source is known or does not come; never with its content. */
+function createCaptureLog() {
+  const waiting = new Map<string, NodeJS.Timeout>()
+  return ({ id, type, sourceApp }: ClipboardItem, sourceKnown: boolean) => {
+    const write = () => {
+      waiting.delete(id)
+      console.log(`[clipboard] stored ${id} (${type}) from ${sourceApp ?? 'an unknown source'}`)
+    }
+    clearTimeout(waiting.get(id))
+    if (sourceKnown) write()
+    else waiting.set(id, setTimeout(write, SOURCE_WAIT_MS))
+  }
+}
+
 /** What happens when a copy was stored, and again when its source application is known. */
 export function createCaptureHandler(services: CoreServices, pushes: CloudPushSchedule) {
   const { library, syncEngine, events, currentClip, tray, embeddingService, noteLocalCopy } = services
+  const logCapture = createCaptureLog()
   let recent: RecentCapture | null = null
 
   function dropTransientPredecessor(next: ClipboardItem, now: number): void {
@@ -49,6 +64,7 @@ export function createCaptureHandler(services: CoreServices, pushes: CloudPushSc
   }
 
   return function handleCapturedClip(clip: ClipboardItem, sourceKnown = false): void {
+    logCapture(clip, sourceKnown)
     const { cloudSyncEnabled } = getSettings()
     const isPushed = cloudSyncEnabled && clip.type !== 'file'
     if (sourceKnown) {
