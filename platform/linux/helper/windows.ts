@@ -96,6 +96,8 @@ class HelperWindow {
     this.#following = false
     this.frame.resize(width, height)
     this.frame.move(x, y)
+    // GTK forgets where the window manager last put a hidden window, and may not move it before it is shown.
+    if (!this.frame.get_mapped()) this.frame.get_window()?.move_resize(x, y, width, height)
   }
 
   show(focus: boolean): void {
