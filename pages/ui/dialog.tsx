@@ -1,6 +1,8 @@
 import { useEffect, useId, useRef, type ReactNode } from 'react'
 import { createPortal } from 'react-dom'
+import { IconButton } from './button.tsx'
 import { classNames } from './class-names.ts'
+import { CloseIcon } from './icons.tsx'
 import { useLayer } from './layers.ts'
 import './dialog.css'
 
@@ -9,14 +11,22 @@ interface DialogProps {
   /** Escape and a press beside the dialog ask for this; a dialog that must be answered leaves it out. */
   onClose?: () => void
   title: ReactNode
-  children: ReactNode
+  /** What it is about, in a sentence under the title. */
+  description?: ReactNode
+  children?: ReactNode
   /** The buttons, the one that does it last. */
   actions?: ReactNode
+  /** Shows a cross beside the title. */
+  closeButton?: boolean
+  role?: 'dialog' | 'alertdialog'
+  /** Closed already, but still to be seen while it fades. */
+  leaving?: boolean
   className?: string
 }
 
 /** A question or a form that comes before everything else. It scrolls inside when the window is low. */
-export function Dialog({ open, onClose, title, children, actions, className }: DialogProps) {
+export function Dialog(props: DialogProps) {
+  const { open, onClose, title, description, children, actions, closeButton, leaving = false, className } = props
   const root = useRef<HTMLDivElement>(null)
   const titleId = useId()
   useLayer({ open, onClose: onClose ?? (() => {}), root, trapsFocus: true })
@@ -27,19 +37,28 @@ export function Dialog({ open, onClose, title, children, actions, className }: D
     ;(wanted ?? root.current)?.focus({ preventScroll: true })
   }, [open])
 
-  if (!open) return null
+  if (!open && !leaving) return null
   return createPortal(
-    <div className="dialog-backdrop">
+    <div className={classNames('dialog-backdrop', !open && 'dialog-leaving')} inert={!open}>
       <div
         ref={root}
-        role="dialog"
+        role={props.role ?? 'dialog'}
         aria-modal="true"
         aria-labelledby={titleId}
+        aria-describedby={description ? `${titleId}-description` : undefined}
         tabIndex={-1}
         className={classNames('dialog', className)}
       >
-        <h2 id={titleId}>{title}</h2>
-        <div className="dialog-body">{children}</div>
+        <header className="dialog-head">
+          <h2 id={titleId}>{title}</h2>
+          {closeButton && <IconButton icon={CloseIcon} label="Close" size="sm" onClick={onClose} />}
+        </header>
+        {description && (
+          <p id={`${titleId}-description`} className="dialog-description">
+            {description}
+          </p>
+        )}
+        {children && <div className="dialog-body">{children}</div>}
         {actions && <div className="dialog-actions">{actions}</div>}
       </div>
     </div>,
