@@ -37,12 +37,13 @@ class LinuxWindow extends Emitter<WindowEvents> implements DesktopWindow {
     super()
   }
 
-  async #do<Name extends WindowOperation>(name: Name, ...args: Rest<Name>): Promise<void> {
-    if (this.isDestroyed) return
-    this.#sendBounds()
-    await this.#ask(name, ...args)
+  #do<Name extends WindowOperation>(name: Name, ...args: Rest<Name>): Promise<void> {
+    if (this.isDestroyed) return Promise.resolve()
+    void this.#sendBounds()
+    return this.#ask(name, ...args) as Promise<void>
   }
 
+  /** Logs a failure, and hands out the very promise that it did so for: callers may leave it unawaited. */
   #ask<Name extends WindowOperation>(name: Name, ...args: Rest<Name>) {
     const answer = this.helper.ask(name, ...([this.id, ...args] as never))
     answer.catch((error: Error) => {
@@ -64,11 +65,8 @@ class LinuxWindow extends Emitter<WindowEvents> implements DesktopWindow {
     if (!bounds) return
     this.#nextBounds = undefined
     this.#moving = true
-    try {
-      await this.#ask('window.setBounds', bounds)
-    } finally {
-      this.#moving = false
-    }
+    await this.#ask('window.setBounds', bounds).catch(() => {})
+    this.#moving = false
     await this.#sendBounds()
   }
 
@@ -82,11 +80,11 @@ class LinuxWindow extends Emitter<WindowEvents> implements DesktopWindow {
   yieldFocus = () => this.#do('window.yieldFocus')
   isVisible = async () => !this.isDestroyed && this.#ask('window.isVisible')
 
-  async destroy(): Promise<void> {
-    if (this.isDestroyed) return
+  destroy(): Promise<void> {
+    if (this.isDestroyed) return Promise.resolve()
     const answer = this.#ask('window.destroy')
     this.end()
-    await answer
+    return answer
   }
 
   end(): void {
