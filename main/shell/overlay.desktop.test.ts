@@ -116,3 +116,16 @@ it('takes the shape of its panels and finds back to the shelf', async () => {
   await expectOnScreen('hidden')
   await expectFront('Another program')
 })
+
+it('is there again after all that stands behind its window was killed', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  void overlay.showOverlay()
+  await wait(50)
+  const old = overlay.getOverlayWindow()
+  process.kill(Number(await display.run('pgrep', '-P', String(process.pid), 'vellumate')), 'SIGKILL')
+  await soon(async () => expect([null, old]).not.toContain(overlay.getOverlayWindow()))
+  expect(overlay.isOverlayVisible()).toBe(false)
+  expect(overlay.toggleOverlay(DEFAULT_SETTINGS)).toBe(true)
+  await expectOnScreen('1152×378 at 144,522')
+  await expectFront('Vellumate')
+})
