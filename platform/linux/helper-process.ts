@@ -60,6 +60,7 @@ export class HelperProcess {
   #wire: HelperWire | undefined
   #child: ChildProcess | undefined
   #started = false
+  #checking: NodeJS.Timeout | undefined
   #ending = false
 
   serve(operations: Served<CoreOperations>): void {
@@ -143,6 +144,7 @@ export class HelperProcess {
       let expired = false
       const expire = () => {
         expired = true
+        this.#checkLife()
         reject(new Error(`The desktop did not answer "${name}"`))
       }
       const limit = UNLIMITED.has(name) ? undefined : setTimeout(expire, CALL_LIMIT_MS)
@@ -157,6 +159,24 @@ export class HelperProcess {
     })
     answer.catch(() => {})
     return answer
+  }
+
+  /** One call can take long. A helper that answers none any more is as good as lost. */
+  #checkLife(): void {
+    const child = this.#child
+    if (!this.#wire || this.#checking) return
+    this.#checking = setTimeout(() => {
+      console.error('[desktop] the helper answers nothing any more and is started again')
+      child?.kill('SIGKILL')
+      this.#checking = undefined
+    }, CALL_LIMIT_MS)
+    this.#wire.ask('screen.look').then(
+      () => {
+        clearTimeout(this.#checking)
+        this.#checking = undefined
+      },
+      () => {},
+    )
   }
 
   /** Ends the helper and waits for it without running anything else of ours: shortcuts and clipboard are free then. */

@@ -5,7 +5,7 @@ import Gtk from 'gi://Gtk?version=3.0'
 import { advertisedFormats, formatsToRead } from '../../clipboard-formats.ts'
 import type { HelperOperations } from '../protocol.ts'
 import type { Served } from '../wire.ts'
-import { core } from './core.ts'
+import { core, tidyUp } from './core.ts'
 import { serverTime } from './screen.ts'
 
 const OWNER_SILENT_MS = 2000
@@ -45,6 +45,7 @@ function ask<Answer>(target: string, read: (data: Gtk.SelectionData) => Answer):
     const timer = setTimeout(() => resolve(undefined), OWNER_SILENT_MS)
     clipboard.request_contents(atom(target), (_clipboard, data) => {
       clearTimeout(timer)
+      tidyUp(Math.max(0, data.get_length()))
       resolve(data.get_length() < 0 ? undefined : read(data))
     })
   })

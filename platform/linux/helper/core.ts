@@ -1,12 +1,13 @@
 import Gio from 'gi://Gio?version=2.0'
 import GLib from 'gi://GLib?version=2.0'
+import { gc } from 'system'
 import type { CoreOperations, HelperOperations } from '../protocol.ts'
 import { Wire } from '../wire.ts'
 
 Gio._promisify(Gio.InputStream.prototype, 'read_bytes_async')
 Gio._promisify(Gio.OutputStream.prototype, 'write_bytes_async')
 
-const READ_BYTES = 1 << 20
+const READ_BYTES = 1 << 16
 /** About what a socket takes at once; each write copies its bytes. */
 const WRITE_BYTES = 1 << 18
 /** Small parts of a message travel together. */
@@ -43,9 +44,38 @@ function join(parts: Uint8Array[]): Uint8Array[] {
   return [all]
 }
 
+/** What one call leaves behind, roughly. */
+const CALL_BYTES = 4096
+const QUIET_MS = 2000
+const WORTH_IT_BYTES = 1 << 20
+const TOO_MUCH_BYTES = 1 << 23
+let garbage = 0
+let lastUse = 0
+
+function collectGarbage(): void {
+  garbage = 0
+  gc()
+}
+
+/**
+ * Collects garbage all at once, in quiet moments if it can wait. Left alone, GJS collects piece by piece, and between
+ * the pieces drops every callback that GTK and GIO make: one lost read, and this process is deaf for good.
+ */
+export function tidyUp(bytes: number): void {
+  garbage += bytes + CALL_BYTES
+  lastUse = Date.now()
+  if (garbage > TOO_MUCH_BYTES) collectGarbage()
+}
+
+GLib.timeout_add(GLib.PRIORITY_LOW, QUIET_MS, () => {
+  if (garbage > WORTH_IT_BYTES && Date.now() - lastUse > QUIET_MS) collectGarbage()
+  return GLib.SOURCE_CONTINUE
+})
+
 /** The program that this process works for. */
 export const core = new Wire<CoreOperations, HelperOperations>((parts) => {
   waiting.push(...join(parts))
+  tidyUp(parts.reduce((sum, part) => sum + part.length, 0))
   // A core that is gone reads nothing; `listen` notices that and ends this process.
   writeWaiting().catch(() => {})
 })
@@ -56,8 +86,11 @@ export async function listen(): Promise<void> {
   try {
     for (;;) {
       const bytes = await input.read_bytes_async(READ_BYTES, GLib.PRIORITY_DEFAULT, null)
-      if (bytes.get_size() === 0) return
-      core.receive(bytes.toArray())
+      // Asking the bytes themselves for their size would leak them: a fault of GJS.
+      const piece = bytes.toArray()
+      if (piece.length === 0) return
+      core.receive(piece)
+      tidyUp(piece.length)
     }
   } catch {
     // The connection broke: the core is gone all the same.

@@ -8,7 +8,7 @@ import { clipboardOperations, leaveClipboard, watchClipboard } from './clipboard
 import { core, listen } from './core.ts'
 import { dialogOperations, watchNotices } from './dialogs.ts'
 import { dragOperations } from './drag.ts'
-import { keyboardOperations, stopHook } from './keyboard.ts'
+import { keyboardOperations } from './keyboard.ts'
 import { menuOperations } from './menus.ts'
 import { openPageContext } from './page-context.ts'
 import { look, systemPrefersDark, watchScreen } from './screen.ts'
@@ -40,7 +40,6 @@ async function end(): Promise<void> {
   ending = true
   releaseShortcuts()
   closeWindows()
-  stopHook()
   await leaveClipboard()
   Gtk.main_quit()
 }

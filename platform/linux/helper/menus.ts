@@ -8,28 +8,72 @@ import { menuKey } from './keys.ts'
 import { serverTime } from './screen.ts'
 import { parentFor } from './windows.ts'
 
-function buildMenu(entries: readonly WireMenuEntry[]): Gtk.Menu {
-  const menu = new Gtk.Menu()
-  for (const entry of entries) menu.append(buildEntry(entry))
-  menu.show_all()
-  return menu
+/**
+ * A menu that is changed in place. The tray's menu is new after every copy, and GTK keeps some kilobytes of each menu
+ * that it ever made.
+ */
+class LiveMenu {
+  readonly menu = new Gtk.Menu()
+  #items: LiveItem[] = []
+
+  constructor(entries: readonly WireMenuEntry[]) {
+    this.update(entries)
+  }
+
+  update(entries: readonly WireMenuEntry[]): void {
+    for (const { item } of this.#items.splice(entries.length)) item.destroy()
+    for (const [place, entry] of entries.entries()) {
+      const old = this.#items[place]
+      if (old?.update(entry)) continue
+      old?.item.destroy()
+      const made = new LiveItem(entry)
+      this.#items[place] = made
+      this.menu.insert(made.item, place)
+      made.item.show_all()
+    }
+  }
 }
 
-function buildEntry({ label, enabled = true, accelerator, id, submenu }: WireMenuEntry): Gtk.MenuItem {
-  if (label === undefined) return new Gtk.SeparatorMenuItem()
-  const item = Gtk.MenuItem.new_with_label(label)
-  item.set_sensitive(enabled)
-  if (submenu) item.set_submenu(buildMenu(submenu))
-  if (id !== undefined) item.connect('activate', () => core.tell('menus.picked', id))
-  const combination = accelerator && parseAccelerator(accelerator, false)
-  const text = item.get_child()
-  if (combination && text instanceof Gtk.AccelLabel) text.set_accel(...menuKey(combination))
-  return item
+class LiveItem {
+  readonly item: Gtk.MenuItem
+  readonly #submenu: LiveMenu | undefined
+  #entry: WireMenuEntry
+
+  constructor(entry: WireMenuEntry) {
+    const { label, enabled = true, accelerator, submenu } = entry
+    this.#entry = entry
+    this.item = label === undefined ? new Gtk.SeparatorMenuItem() : Gtk.MenuItem.new_with_label(label)
+    this.item.set_sensitive(enabled)
+    if (submenu) {
+      this.#submenu = new LiveMenu(submenu)
+      this.item.set_submenu(this.#submenu.menu)
+    }
+    this.item.connect('activate', () => {
+      if (this.#entry.id !== undefined) core.tell('menus.picked', this.#entry.id)
+    })
+    const combination = accelerator && parseAccelerator(accelerator, false)
+    const text = this.item.get_child()
+    if (combination && text instanceof Gtk.AccelLabel) text.set_accel(...menuKey(combination))
+  }
+
+  /** False when the entry is of another kind and needs an item of its own. */
+  update(entry: WireMenuEntry): boolean {
+    const old = this.#entry
+    const isSeparator = (one: WireMenuEntry) => one.label === undefined
+    if (isSeparator(entry) !== isSeparator(old) || entry.accelerator !== old.accelerator) return false
+    if (!entry.submenu !== !old.submenu) return false
+    this.#entry = entry
+    if (entry.submenu) this.#submenu!.update(entry.submenu)
+    if (entry.label !== undefined && entry.label !== old.label) this.item.set_label(entry.label)
+    this.item.set_sensitive(entry.enabled ?? true)
+    return true
+  }
 }
 
 let tray: ReturnType<typeof AppIndicator.Indicator.new> | undefined
+let trayMenu: LiveMenu | undefined
 /** The menu that is up; kept here, or it would be collected while it is shown. */
-let shown: Gtk.Menu | undefined
+let shown: LiveMenu | undefined
 
 function createTray(iconPath: string): void {
   const { Indicator, IndicatorCategory, IndicatorStatus } = AppIndicator
@@ -37,14 +81,15 @@ function createTray(iconPath: string): void {
   tray ??= Indicator.new('vellumate', iconPath, IndicatorCategory.APPLICATION_STATUS)
   tray.set_title('Vellumate')
   // Without a menu no icon is shown.
-  tray.set_menu(buildMenu([]))
+  trayMenu ??= new LiveMenu([])
+  tray.set_menu(trayMenu.menu)
   tray.set_status(IndicatorStatus.ACTIVE)
 }
 
 function popup(entries: readonly WireMenuEntry[], window: number | null): Promise<void> {
-  shown?.destroy()
-  const menu = buildMenu(entries)
-  shown = menu
+  shown?.menu.destroy()
+  shown = new LiveMenu(entries)
+  const { menu } = shown
   const frame = parentFor(window)
   if (frame) menu.attach_to_widget(frame, null)
   return new Promise((resolve) => {
@@ -56,7 +101,7 @@ function popup(entries: readonly WireMenuEntry[], window: number | null): Promis
 
 export const menuOperations = {
   'menus.createTray': createTray,
-  'menus.setTrayMenu': (entries) => tray?.set_menu(buildMenu(entries)),
+  'menus.setTrayMenu': (entries) => trayMenu?.update(entries),
   'menus.destroyTray': () => tray?.set_status(AppIndicator.IndicatorStatus.PASSIVE),
   'menus.popup': popup,
 } satisfies Served<HelperOperations>
