@@ -143,7 +143,13 @@ function write(flavours: readonly [format: string, bytes: Uint8Array][]): Promis
   for (const [info, { target }] of offered.entries()) Gtk.selection_add_target(owner, SELECTION, atom(target), info)
   const changed = new Promise<void>((resolve) => changeWaiters.add(resolve))
   if (!Gtk.selection_owner_set(owner, SELECTION, serverTime())) throw new Error('The clipboard could not be taken')
-  return changed.then(() => serial)
+  return changed.then(() => {
+    // The program reads back what it writes; what we own needs no way through the X server.
+    const targets = offered.map(({ target }) => target)
+    const isOurs = Gdk.selection_owner_get(SELECTION) === owner!.get_window()
+    if (isOurs) contents = { serial, targets, formats: advertisedFormats(targets), bytes: new Map(flavours) }
+    return serial
+  })
 }
 
 const MANAGER_MS = 300
@@ -179,8 +185,13 @@ function keepWithXclip(text: Uint8Array): void {
 export const clipboardOperations = {
   'clipboard.snapshot': async () => {
     const { serial: of, formats, bytes } = await currentContents()
-    const digests = [...bytes].filter(([, one]) => one.length > 0).map(([format, one]) => [format, digest(one)])
-    return { serial: of, formats, digests: Object.fromEntries(digests) }
+    // Others may have been loaded meanwhile; the same clipboard has to look the same each time.
+    const read = formatsToRead(formats).filter((format) => bytes.get(format)?.length)
+    return {
+      serial: of,
+      formats,
+      digests: Object.fromEntries(read.map((format) => [format, digest(bytes.get(format)!)])),
+    }
   },
   'clipboard.load': async (wanted, formats) => {
     const { serial: of, targets, bytes } = contents
