@@ -56,6 +56,7 @@ export function createOverlay({ desktop, events, updates }: OverlayDeps): Overla
   const activeWorkArea = async (): Promise<Bounds> => activeDisplay(await look()).workArea
 
   async function summon(window: DesktopWindow, settings: AppSettings): Promise<void> {
+    const wasLeaving = isLeaving
     const mine = takeTurn()
     shape = 'shelf'
     const seen = await look()
@@ -69,6 +70,9 @@ export function createOverlay({ desktop, events, updates }: OverlayDeps): Overla
     } else {
       // The shelf may follow a panel that was hidden a moment ago.
       void window.setAlwaysOnTop(true, 'pop-up-menu')
+      const { width, height } = window.bounds
+      // On its way out it turns back where it is, instead of blinking.
+      if (wasLeaving && width === start.width && height === start.height) Object.assign(start, window.bounds)
       lockBounds(window, start)
       void window.show()
       void window.focus()
@@ -110,6 +114,8 @@ export function createOverlay({ desktop, events, updates }: OverlayDeps): Overla
   async function showPanel(kind: PanelKind, settings: Partial<AppSettings>): Promise<void> {
     const window = overlayWindow.ensure()
     if (!window) return
+    // A window cannot change its layer in view: it would be seen at its old place once more.
+    if (!isMac && kind !== 'ai' && (shape === 'shelf' || shape === 'ai')) window.hide().catch(() => {})
     shape = kind
     isVisible = true
     if (kind === 'onboarding') events.toOverlay('app:navigate', '/')
