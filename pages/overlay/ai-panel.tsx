@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react'
 import { core } from '../bridge/vellumate.ts'
-import { Button, IconButton } from '../ui/button.tsx'
+import { Button } from '../ui/button.tsx'
 import { Dialog } from '../ui/dialog.tsx'
-import { CheckIcon, CloseIcon, CopyIcon, SparklesIcon } from '../ui/icons.tsx'
+import { CheckIcon, CopyIcon, SparklesIcon } from '../ui/icons.tsx'
 import { Spinner } from '../ui/spinner.tsx'
 import { TextArea } from '../ui/text-field.tsx'
 import type { AiResult } from './ai-answers.ts'
@@ -64,6 +64,7 @@ export function AiPanel({ result, onClose }: { result: AiResult; onClose: () => 
     <Dialog
       open
       onClose={onClose}
+      closeButton
       className="ai-panel"
       title={
         <>
@@ -88,7 +89,6 @@ export function AiPanel({ result, onClose }: { result: AiResult; onClose: () => 
       ) : (
         <Answer key={text} text={text} />
       )}
-      <IconButton icon={CloseIcon} label="Close" className="ai-panel-close" onClick={onClose} />
     </Dialog>
   )
 }

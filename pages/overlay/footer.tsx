@@ -4,7 +4,7 @@ import { core } from '../bridge/vellumate.ts'
 import { useAppStore } from '../store/app-store.ts'
 import { useFileProgressStore } from '../store/progress-stores.ts'
 import { IconButton } from '../ui/button.tsx'
-import { ArrowDownIcon, ArrowUpIcon, CheckIcon, QueueIcon, UndoIcon } from '../ui/icons.tsx'
+import { ArrowDownIcon, ArrowUpIcon, CheckIcon, ClipboardIcon, QueueIcon, UndoIcon } from '../ui/icons.tsx'
 import { Spinner } from '../ui/spinner.tsx'
 import { PasteQueuePanel } from './paste-queue-panel.tsx'
 import { FINISHED_MS, summariseTransfers } from './transfer-summary.ts'
@@ -114,10 +114,12 @@ export function PasteQueueIndicator() {
       <button
         type="button"
         className="footer-queue-next"
+        aria-label="Paste next"
         disabled={busy || queue.ids.length === 0}
         onClick={() => void run(core().queue.pasteNext())}
       >
-        Paste next
+        <ClipboardIcon size={12} />
+        <span>Paste next</span>
       </button>
       {queue.canUndo && (
         <IconButton

@@ -44,14 +44,15 @@ interface UpdatePopupProps {
 }
 
 export function UpdatePopup({ state, preview, onClose }: UpdatePopupProps) {
-  const { shown, leaving } = useLingering(state?.latestVersion && state.downloaded ? state : null, 180)
+  const { shown, leaving } = useLingering(state?.latestVersion && state.downloaded ? state : null)
   if (!shown) return null
   const apply = getUpdateApplyLabel(shown)
   return (
     <Dialog
-      open
+      open={!leaving}
+      leaving={leaving}
       onClose={onClose}
-      className={classNames('update-popup', leaving && 'update-popup-leaving')}
+      className="update-popup"
       title={
         <>
           <span className="update-popup-logo">
