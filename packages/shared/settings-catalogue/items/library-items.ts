@@ -1,0 +1,3 @@
+import type { ItemDef } from '../settings-catalogue.ts'
+
+export const LIBRARY_ITEMS: readonly ItemDef[] = []

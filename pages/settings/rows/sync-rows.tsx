@@ -1,0 +1,3 @@
+import type { RowTable } from '../row-renderer.ts'
+
+export const SYNC_ROWS: RowTable = {}
