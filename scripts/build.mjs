@@ -1,10 +1,16 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { root } from './setup.mjs'
 
 const out = join(root, 'build')
 const at = (path) => join(root, path)
+
+/** A program that starts meanwhile finds the old file or the new one, never a half. */
+function writeWhole(path, contents) {
+  writeFileSync(`${path}.${process.pid}`, contents)
+  renameSync(`${path}.${process.pid}`, path)
+}
 
 /** The newest change among some files and folders, tests left out. */
 function newestChange(paths) {
@@ -29,8 +35,12 @@ const products = [
     sources: [...shared, 'main', 'platform'],
     result: 'core.js',
     async make() {
-      const { build } = await import('esbuild')
-      const common = { bundle: true, sourcemap: true, logLevel: 'warning', outdir: out }
+      const esbuild = await import('esbuild')
+      const common = { bundle: true, sourcemap: true, logLevel: 'warning', outdir: out, write: false }
+      const build = async (options) => {
+        const { outputFiles } = await esbuild.build(options)
+        for (const { path, contents } of outputFiles) writeWhole(path, contents)
+      }
       await Promise.all([
         build({
           ...common,
