@@ -1,4 +1,12 @@
-import { useRef, useState, type ButtonHTMLAttributes, type KeyboardEvent, type ReactNode, type RefObject } from 'react'
+import {
+  useId,
+  useRef,
+  useState,
+  type ButtonHTMLAttributes,
+  type KeyboardEvent,
+  type ReactNode,
+  type RefObject,
+} from 'react'
 import { classNames } from './class-names.ts'
 import { CheckIcon, ChevronDownIcon, type Icon } from './icons.tsx'
 import { Popover } from './popover.tsx'
@@ -29,15 +37,16 @@ interface MenuProps {
   open: boolean
   onClose: () => void
   opener: RefObject<HTMLElement | null>
-  /** The accessible name. */
-  label: string
+  /** The accessible name; leave it out when `labelledBy` names the element that says it. */
+  label?: string
+  labelledBy?: string
   align?: 'start' | 'end'
   className?: string
   children: ReactNode
 }
 
 /** A menu of actions; entries are `MenuItem`s, with `MenuLabel` and `MenuDivider` between them. */
-export function Menu({ open, onClose, opener, label, align, className, children }: MenuProps) {
+export function Menu({ open, onClose, opener, label, labelledBy, align, className, children }: MenuProps) {
   return (
     <Popover
       open={open}
@@ -46,6 +55,7 @@ export function Menu({ open, onClose, opener, label, align, className, children 
       align={align}
       role="menu"
       aria-label={label}
+      aria-labelledby={labelledBy}
       className={classNames('menu', className)}
       onKeyDown={(event) => {
         if (event.key === 'Tab') onClose()
@@ -87,27 +97,26 @@ export const MenuLabel = ({ children }: { children: ReactNode }) => <div classNa
 export const MenuDivider = () => <div className="menu-divider" role="separator" />
 
 interface SelectProps<Value extends string> {
-  /** The accessible name. */
-  label: string
+  /** The accessible name; leave it out when `labelledBy` names the element that says it. */
+  label?: string
+  labelledBy?: string
+  describedBy?: string
   value: Value
   options: readonly { value: Value; label: string; icon?: Icon }[]
   onChange: (value: Value) => void
   disabled?: boolean
+  /** Shown while the value is none of the options. */
+  placeholder?: string
   className?: string
 }
 
 /** One choice of many, shown as its present value. */
-export function Select<Value extends string>({
-  label,
-  value,
-  options,
-  onChange,
-  disabled,
-  className,
-}: SelectProps<Value>) {
+export function Select<Value extends string>(props: SelectProps<Value>) {
+  const { label, labelledBy, describedBy, value, options, onChange, disabled, placeholder, className } = props
   const opener = useRef<HTMLButtonElement>(null)
+  const valueId = useId()
   const [open, setOpen] = useState(false)
-  const chosen = options.find((option) => option.value === value)
+  const shown = options.find((option) => option.value === value)?.label ?? placeholder ?? value
   return (
     <>
       <button
@@ -116,7 +125,9 @@ export function Select<Value extends string>({
         className={classNames('select', className)}
         aria-haspopup="menu"
         aria-expanded={open}
-        aria-label={`${label}: ${chosen?.label ?? value}`}
+        aria-label={label && `${label}: ${shown}`}
+        aria-labelledby={labelledBy && `${labelledBy} ${valueId}`}
+        aria-describedby={describedBy}
         disabled={disabled}
         onClick={() => setOpen(!open)}
         onKeyDown={(event) => {
@@ -125,10 +136,10 @@ export function Select<Value extends string>({
           setOpen(true)
         }}
       >
-        <span>{chosen?.label ?? value}</span>
+        <span id={valueId}>{shown}</span>
         <ChevronDownIcon size={14} />
       </button>
-      <Menu open={open} onClose={() => setOpen(false)} opener={opener} label={label}>
+      <Menu open={open} onClose={() => setOpen(false)} opener={opener} label={label} labelledBy={labelledBy}>
         {options.map((option) => (
           <MenuItem
             key={option.value}

@@ -1,0 +1,103 @@
+import { useCallback, useEffect, useRef, useState } from 'react'
+import { core, errorText } from '../../bridge/vellumate.ts'
+
+/** How long the window may be without the keyboard: the system takes it away for a moment while it reads a shortcut. */
+const AWAY_MS = 800
+
+/** What a key press came to: recording goes on with a hint, or ends with an attempt to take the keys. */
+export type Verdict = { hint: string } | { error: string } | { attempt: () => Promise<string | null> }
+
+/** One recorder at a time: starting the next one ends the one before. */
+let endCurrent: (() => void) | null = null
+
+/**
+ * Records one combination of keys. The program's own global shortcuts rest meanwhile, so that all keys reach this
+ * window, and work again on every way out: taken, refused, given up, or the recorder, page or window gone.
+ */
+export function useRecorder(judge: (press: KeyboardEvent) => Verdict) {
+  const [isRecording, setRecording] = useState(false)
+  const [hint, setHint] = useState<string | null>(null)
+  const [error, setError] = useState<string | null>(null)
+  const isResting = useRef(false)
+  const latestJudge = useRef(judge)
+  useEffect(() => {
+    latestJudge.current = judge
+  })
+
+  const wakeShortcuts = useCallback(async () => {
+    if (!isResting.current) return
+    isResting.current = false
+    await core().shortcuts.resume()
+  }, [])
+
+  const stop = useCallback(() => {
+    setRecording(false)
+    void wakeShortcuts()
+  }, [wakeShortcuts])
+
+  async function start() {
+    endCurrent?.()
+    endCurrent = stop
+    setError(null)
+    setHint(null)
+    isResting.current = true
+    try {
+      await core().shortcuts.pause()
+      // Unless it has been ended meanwhile.
+      setRecording(isResting.current)
+    } catch (reason) {
+      setError(errorText(reason, 'Your shortcuts could not be paused. Try again.'))
+      stop()
+    }
+  }
+
+  useEffect(() => {
+    if (!isRecording) return
+
+    async function take(press: KeyboardEvent) {
+      const verdict = latestJudge.current(press)
+      if ('hint' in verdict) return setHint(verdict.hint)
+      setRecording(false)
+      try {
+        setError('error' in verdict ? verdict.error : await verdict.attempt())
+      } catch (reason) {
+        setError(errorText(reason, 'That shortcut could not be tried. Try again.'))
+      } finally {
+        void wakeShortcuts()
+      }
+    }
+
+    function onKeyDown(press: KeyboardEvent) {
+      press.preventDefault()
+      press.stopImmediatePropagation()
+      if (press.key === 'Escape') stop()
+      else if (!press.repeat) void take(press)
+    }
+
+    let away: ReturnType<typeof setTimeout> | undefined
+    const onBlur = () => {
+      away = setTimeout(() => {
+        if (!document.hasFocus()) stop()
+      }, AWAY_MS)
+    }
+    window.addEventListener('keydown', onKeyDown, true)
+    window.addEventListener('blur', onBlur)
+    return () => {
+      clearTimeout(away)
+      window.removeEventListener('keydown', onKeyDown, true)
+      window.removeEventListener('blur', onBlur)
+    }
+  }, [isRecording, stop, wakeShortcuts])
+
+  useEffect(() => {
+    const leave = () => void wakeShortcuts()
+    window.addEventListener('pagehide', leave)
+    return () => {
+      window.removeEventListener('pagehide', leave)
+      if (endCurrent === stop) endCurrent = null
+      leave()
+    }
+  }, [stop, wakeShortcuts])
+
+  return { isRecording, hint, error, start, stop }
+}
