@@ -29,12 +29,12 @@ export type Navigate = (route: string, options?: { replace?: boolean }) => void
 
 export const navigate: Navigate = (route, { replace = false } = {}) => {
   const hash = `#${route.startsWith('/') ? route : `/${route}`}`
-  if (hash === location.hash) return
-  if (!replace) {
+  if (!replace && hash !== location.hash) {
     location.hash = hash
     return
   }
   history.replaceState(null, '', hash)
+  // The browser says nothing here, also when a link leads to the present address once more.
   window.dispatchEvent(new HashChangeEvent('hashchange'))
 }
 

@@ -1,4 +1,4 @@
-import { createContext, useContext, useEffect, useMemo, useRef, useState } from 'react'
+import { createContext, useContext, useEffect, useMemo, useState } from 'react'
 import { getSettingItem } from '../../packages/shared/settings-catalogue/settings-catalogue.ts'
 import type { SettingsContext } from '../../packages/shared/settings-catalogue/settings-context.ts'
 import { parseSettingsDeepLink } from '../../packages/shared/settings-catalogue/settings-deep-links.ts'
@@ -108,24 +108,22 @@ export const linkFromLocation = ({ path, query, fragment }: Route) =>
 export function useSettingsNav(context: SettingsContext | null): SettingsNav {
   const [state, setState] = useState(INITIAL_NAV)
   /** Each arrival counts, also at the address where the window is already: the user may have moved on from there. */
-  const [arrivals, setArrivals] = useState(1)
-  const handled = useRef(0)
+  const [arrival, setArrival] = useState(() => ({ count: 1, route: parseRoute(location.hash) }))
+  const [handled, setHandled] = useState(0)
 
   useEffect(() => {
-    const arrive = () => setArrivals((count) => count + 1)
+    const arrive = () => setArrival(({ count }) => ({ count: count + 1, route: parseRoute(location.hash) }))
     window.addEventListener('hashchange', arrive)
     return () => window.removeEventListener('hashchange', arrive)
   }, [])
 
-  useEffect(() => {
-    if (!context || handled.current === arrivals) return
-    const isFirst = handled.current === 0
-    handled.current = arrivals
-    const route = parseRoute(location.hash)
-    const target = route.query || route.fragment ? navTargetFromLink(linkFromLocation(route), context) : null
-    if (target) setState((now) => applyNavTarget(now, target))
-    else if (isFirst) setState((now) => ({ ...now, group: firstGroup(context) }))
-  }, [context, arrivals])
+  if (context && handled !== arrival.count) {
+    setHandled(arrival.count)
+    const { query, fragment } = arrival.route
+    const target = query || fragment ? navTargetFromLink(linkFromLocation(arrival.route), context) : null
+    if (target) setState(applyNavTarget(state, target))
+    else if (handled === 0) setState({ ...state, group: firstGroup(context) })
+  }
 
   const moves = useMemo<Omit<SettingsNav, keyof NavState>>(
     () => ({
