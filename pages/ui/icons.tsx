@@ -292,3 +292,16 @@ export const SoundIcon = icon(
   'M15.5 9a4.2 4.2 0 0 1 0 6',
   'M18 6.5a7.8 7.8 0 0 1 0 11',
 )
+
+// Ways of working
+export const CursorIcon = icon('M5.5 4.5l13 5.2-5.6 2.2-2.2 5.6z', 'M13.5 13.5l5 5')
+export const EnterKeyIcon = icon('M19.5 5.5V12a2.5 2.5 0 0 1-2.5 2.5H5', 'M9 10l-4.5 4.5L9 19')
+export const SeparatorIcon = icon('M5 5.5h14', 'M5 18.5h14', 'M4 12h2.5', 'M10.75 12h2.5', 'M17.5 12H20')
+export const ResizeIcon = icon('M14 4.5h5.5V10', 'M19.5 4.5l-6 6', 'M10 19.5H4.5V14', 'M4.5 19.5l6-6')
+export const ShelfIcon = icon(box(3.5, 4.5, 17, 15, 2.4), 'M3.5 14h17', 'M9.2 14v5.5', 'M14.8 14v5.5')
+export const PowerIcon = icon('M12 3.5v8', 'M7.3 6.4a7.7 7.7 0 1 0 9.4 0')
+export const ChartIcon = icon('M4.5 19.5h15', 'M7.5 16v-4', 'M12 16V6.5', 'M16.5 16V9.5')
+export const BulbIcon = icon(
+  'M9.3 16.5c0-1.7-2.8-2.9-2.8-6.4a5.5 5.5 0 0 1 11 0c0 3.5-2.8 4.7-2.8 6.4z',
+  'M9.8 19.8h4.4',
+)
