@@ -1,3 +1,246 @@
+import { RETENTION_FOREVER_DAYS, RETENTION_MAX_COUNT } from '../../retention.ts'
+import { MOBILE, NATIVE } from '../../settings-platforms.ts'
 import type { ItemDef } from '../settings-catalogue.ts'
 
-export const LIBRARY_ITEMS: readonly ItemDef[] = []
+export const LIBRARY_ITEMS: readonly ItemDef[] = [
+  {
+    id: 'library.snippets',
+    deepLink: 'snippets',
+    section: 'content',
+    title: 'Snippets',
+    subtitle: 'Reusable text like signatures and replies',
+    icon: 'snippet',
+    keywords: [
+      'snippets',
+      'templates',
+      'canned responses',
+      'signatures',
+      'saved text',
+      'abbreviations',
+      'text expansion',
+    ],
+    platforms: NATIVE,
+    kind: 'link',
+    link: { desktopPanel: 'snippets', mobileRoute: '/snippets' },
+    copyByPlatform: { desktop: { subtitle: 'Reusable text to paste or expand by its trigger' } },
+    learnMore:
+      'Snippets are texts you paste often, such as signatures, addresses and replies. They sync to all your devices and are encrypted where they are stored.',
+    learnMoreByPlatform: {
+      desktop:
+        "Snippets are texts you paste often, such as signatures, addresses and replies. Type a snippet's trigger in the shelf's search box and press Enter to paste it, or turn on “Expand snippets as you type”. Snippets sync to all your devices and are encrypted where they are stored.",
+    },
+    deepLinkOpens: true,
+  },
+  {
+    id: 'library.collections',
+    deepLink: 'collections',
+    section: 'content',
+    title: 'Smart collections',
+    subtitle: 'Sort clips into groups by type or app',
+    icon: 'folder',
+    keywords: ['collections', 'smart collections', 'folders', 'categories', 'filters', 'tags', 'organize'],
+    platforms: NATIVE,
+    kind: 'link',
+    link: { desktopPanel: 'collections', mobileRoute: '/collections' },
+    deepLinkOpens: true,
+  },
+  {
+    id: 'library.retention',
+    deepLink: 'keep-history',
+    section: 'history',
+    title: 'Keep history for',
+    subtitle: 'Older clips are deleted on all your devices',
+    icon: 'clock',
+    keywords: [
+      'delete history',
+      'history',
+      'retention',
+      'keep history',
+      'auto delete',
+      'delete old clips',
+      'how long',
+      'clear old',
+      'limit',
+    ],
+    platforms: NATIVE,
+    kind: 'custom',
+    control: 'presets',
+    appSettingsKeys: ['historyRetentionDays', 'historyRetentionCount'],
+    mobilePrefs: [
+      { key: 'vellumate.retention', field: 'retentionDays' },
+      { key: 'vellumate.retention', field: 'retentionCount' },
+    ],
+    options: [
+      { value: RETENTION_FOREVER_DAYS, label: 'Forever' },
+      { value: 365, label: '1 year' },
+      { value: 90, label: '90 days' },
+      { value: 30, label: '30 days' },
+      { value: 'custom', label: 'Custom…', custom: true },
+    ],
+    fields: [
+      {
+        id: 'days',
+        label: 'Delete clips older than',
+        appSettingsKey: 'historyRetentionDays',
+        mobilePref: { key: 'vellumate.retention', field: 'retentionDays' },
+        // 0 and the longest time both keep clips of any age.
+        range: { min: 0, max: RETENTION_FOREVER_DAYS, step: 1, unit: 'days' },
+      },
+      {
+        id: 'count',
+        label: 'Always keep the newest',
+        appSettingsKey: 'historyRetentionCount',
+        mobilePref: { key: 'vellumate.retention', field: 'retentionCount' },
+        // So many stay past the day limit too.
+        range: { min: 0, max: RETENTION_MAX_COUNT, step: 1, unit: 'clips' },
+        platforms: ['desktop'],
+      },
+    ],
+    learnMore:
+      'A clip is deleted once it is older than the limit and is not one of the newest clips you always keep. The limit applies on all your devices, and synced clips are cleaned up every night. Pinned clips and favorites always stay.',
+    confirm: 'onChange',
+    confirmCopy: {
+      title: 'Change how long history is kept?',
+      body: 'This permanently deletes {clips} from this device.',
+      confirmLabel: 'Keep new setting',
+      variants: {
+        nothingLocal: 'Nothing on this device will be deleted right now.',
+        countUnknown: 'Older clips on this device may be permanently deleted.',
+      },
+      extras: {
+        cloudTightens:
+          'Older clips in your synced (cloud) history will be permanently deleted at the next nightly cleanup.',
+        cloudMaybe: 'This may also apply to your synced (cloud) history at the next nightly cleanup.',
+        kept: 'Pinned and favorite clips are kept.',
+      },
+      byPlatform: {
+        desktop: {
+          body: 'This permanently deletes {clips} from this computer.',
+          variants: {
+            nothingLocal: 'Nothing on this computer will be deleted right now.',
+            countUnknown: 'Older clips on this computer may be permanently deleted.',
+          },
+        },
+      },
+    },
+  },
+  {
+    id: 'library.recentlyDeleted',
+    deepLink: 'recently-deleted',
+    section: 'history',
+    title: 'Recently deleted',
+    subtitle: 'Restore clips deleted in the last 30 days',
+    icon: 'history',
+    keywords: ['recently deleted', 'trash', 'bin', 'restore', 'undo delete', 'deleted clips', 'recover'],
+    platforms: NATIVE,
+    kind: 'link',
+    link: { desktopPanel: 'recently-deleted', mobileRoute: '/recently-deleted' },
+    deepLinkOpens: true,
+  },
+  {
+    id: 'library.export',
+    deepLink: 'export',
+    section: 'backup',
+    title: 'Export',
+    subtitle: 'Save a copy of your history to a file',
+    icon: 'export',
+    keywords: ['export', 'download', 'backup', 'json', 'save history', 'takeout'],
+    platforms: NATIVE,
+    kind: 'action',
+    learnMore:
+      'The file holds your clips as text that anyone can read. Be careful where you keep it and whom you give it to.',
+  },
+  {
+    id: 'library.import',
+    deepLink: 'import',
+    section: 'backup',
+    title: 'Import',
+    subtitle: 'Bring in clips from a Vellumate export',
+    icon: 'import',
+    keywords: ['import', 'upload', 'migrate', 'json', 'restore export'],
+    platforms: NATIVE,
+    kind: 'action',
+    confirm: 'onRun',
+    confirmCopy: {
+      title: 'Import a Vellumate export?',
+      body: 'Clips, snippets and collections from the file are added to your library. Items that already exist are updated.',
+      confirmLabel: 'Choose file',
+    },
+  },
+  {
+    id: 'library.backup',
+    deepLink: 'backup',
+    section: 'backup',
+    title: 'Back up library',
+    subtitle: 'Save a full copy of your local library',
+    icon: 'backup',
+    keywords: ['backup', 'database', 'back up', 'copy library', 'sqlite'],
+    platforms: ['desktop'],
+    kind: 'action',
+  },
+  {
+    id: 'library.restoreBackup',
+    deepLink: 'restore-backup',
+    section: 'backup',
+    title: 'Restore backup',
+    subtitle: 'Replace your local library with a backup',
+    icon: 'history',
+    keywords: ['restore backup', 'restore', 'database', 'recover'],
+    platforms: ['desktop'],
+    kind: 'action',
+    confirm: 'onRun',
+    confirmCopy: {
+      title: 'Restore this backup?',
+      body: 'Your library on this computer is replaced with the backup. Clips saved here since the backup was made are lost. Vellumate restarts to finish.',
+      confirmLabel: 'Restore and restart',
+    },
+    destructive: true,
+  },
+  {
+    id: 'library.databaseLocation',
+    deepLink: 'library-location',
+    section: 'backup',
+    title: 'Library location',
+    subtitle: 'Where Vellumate stores clips on this computer',
+    icon: 'library',
+    keywords: ['database', 'location', 'folder', 'storage path', 'where are my clips', 'file'],
+    platforms: ['desktop'],
+    kind: 'custom',
+    control: 'status',
+    appSettingsKeys: ['databasePath'],
+    advanced: true,
+  },
+  {
+    id: 'library.clearHistory',
+    deepLink: 'clear-history',
+    section: 'cleanup',
+    title: 'Clear history',
+    subtitle: 'Move unpinned clips to Recently deleted',
+    icon: 'trash',
+    keywords: ['clear history', 'delete all', 'erase everything', 'wipe', 'remove all clips', 'start over'],
+    platforms: NATIVE,
+    kind: 'action',
+    learnMore:
+      'Every clip that is neither pinned nor a favorite moves to Recently deleted on all your devices. You can restore clips from there for 30 days. After that they are erased.',
+    confirm: 'onRun',
+    confirmCopy: {
+      title: 'Clear history?',
+      body: '{clips} will move to Recently deleted on all your devices and be erased after 30 days. Pinned clips and favorites stay.',
+      confirmLabel: 'Clear {clips}',
+      variants: {
+        localOnly:
+          '{clips} will move to Recently deleted on this device and be erased after 30 days. Pinned clips and favorites stay.',
+      },
+      byPlatform: {
+        desktop: {
+          variants: {
+            localOnly:
+              '{clips} will move to Recently deleted on this computer and be erased after 30 days. Pinned clips and favorites stay.',
+          },
+        },
+      },
+    },
+    destructive: true,
+    newOn: MOBILE,
+  },
+]
