@@ -1,5 +1,3 @@
-import type { DesktopWindow } from './windows.ts'
-
 export interface SchemeRequest {
   url: string
   method: string
@@ -14,14 +12,13 @@ export interface SchemeAnswer {
 
 export type SchemeHandler = (request: SchemeRequest) => Promise<SchemeAnswer>
 
+/**
+ * What pages load and save beyond the web. A page's download asks the user where to, from the Downloads folder on; the
+ * file is for the user alone to read.
+ */
 export interface Media {
   /** Before `ready()`: pages may use the scheme in images, media and fetch, as a secure origin of its own. */
   registerScheme(scheme: string): void
   /** After `ready()`, before the first window. */
   handleScheme(handler: SchemeHandler): void
-  /**
-   * Answers where a page's download is saved, or undefined to write nothing. The file is readable by its user alone.
-   * Without a handler all downloads are refused.
-   */
-  handleDownloads(choosePath: (name: string, window: DesktopWindow | undefined) => Promise<string | undefined>): void
 }

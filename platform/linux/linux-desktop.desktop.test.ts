@@ -1,5 +1,5 @@
 import { once } from 'node:events'
-import { existsSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { createServer, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
@@ -190,13 +190,19 @@ it('serves the media scheme to images and fetch', async () => {
   expect(await window.evaluate(load('lost'))).toEqual([404, null, ''])
 })
 
-it('saves what a page downloads where the core says, for the user alone', async () => {
-  const path = join(display.home, 'key.txt')
-  desktop.media.handleDownloads(async (name) => (name === 'Vellumate Key.txt' ? path : undefined))
-  const download = (name: string) =>
-    `void Object.assign(document.createElement('a'), { download: '${name}', href: URL.createObjectURL(new Blob(['secret'])) }).click()`
-  await window.evaluate(download('other.txt'))
-  await window.evaluate(download('Vellumate Key.txt'))
+it('saves what a page downloads where the user says, for the user alone', async () => {
+  const downloads = join(display.home, 'Downloads')
+  mkdirSync(downloads)
+  const download = `void Object.assign(document.createElement('a'), {
+    download: 'Vellumate Key.txt', href: URL.createObjectURL(new Blob(['secret'])) }).click()`
+  for (const key of ['Escape', 'Return']) {
+    await window.evaluate(download)
+    await soon(async () => expect(await display.run('xdotool', 'getactivewindow', 'getwindowname')).toBe('Save File'))
+    expect(readdirSync(downloads)).toEqual([])
+    await display.run('xdotool', 'key', key)
+    await soon(async () => expect(await display.run('xdotool', 'getactivewindow', 'getwindowname')).toBe('Vellumate'))
+  }
+  const path = join(downloads, 'Vellumate Key.txt')
   await soon(() => expect(existsSync(path)).toBe(true))
   expect([readFileSync(path, 'utf8'), statSync(path).mode & 0o777]).toEqual(['secret', 0o600])
 })

@@ -62,7 +62,7 @@ export function createLinuxDesktop({ updateKey }: LinuxDesktopOptions = {}): Des
   const windows = new LinuxWindows(helper)
   const screen = new LinuxScreen(helper)
   const dialogs = new LinuxDialogs(helper)
-  const media = new LinuxMedia(helper, windows)
+  const media = new LinuxMedia(helper, windows, dialogs)
 
   const start = async () => {
     const facts = await helper.start({

@@ -1,3 +1,6 @@
+import { basename, join } from 'node:path'
+import type { Dialogs } from '../dialogs.ts'
+import { appFolders } from '../folders.ts'
 import type { Media, SchemeHandler } from '../media.ts'
 import type { HelperProcess } from './helper-process.ts'
 import type { LinuxWindows } from './linux-windows.ts'
@@ -7,15 +10,17 @@ const noHandler: SchemeHandler = async () => ({ status: 404 })
 export class LinuxMedia implements Media {
   readonly schemes: string[] = []
   #handler = noHandler
-  #choosePath: Parameters<Media['handleDownloads']>[0] = async () => undefined
 
-  constructor(helper: HelperProcess, windows: LinuxWindows) {
+  constructor(helper: HelperProcess, windows: LinuxWindows, dialogs: Dialogs) {
     helper.serve({
       'media.request': async (request) => {
         const { status, headers = {}, body } = await this.#handler(request)
         return { status, headers, ...body }
       },
-      'media.download': async (name, window) => (await this.#choosePath(name, windows.find(window))) ?? null,
+      'media.download': async (name, window) => {
+        const defaultPath = join(appFolders().downloads, basename(name))
+        return (await dialogs.saveFile({ title: 'Save File', defaultPath }, windows.find(window))) ?? null
+      },
     })
   }
 
@@ -25,9 +30,5 @@ export class LinuxMedia implements Media {
 
   handleScheme(handler: SchemeHandler): void {
     this.#handler = handler
-  }
-
-  handleDownloads(choosePath: Parameters<Media['handleDownloads']>[0]): void {
-    this.#choosePath = choosePath
   }
 }

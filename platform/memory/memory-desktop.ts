@@ -250,20 +250,13 @@ class MemoryDrag extends Emitter<{ 'drag-ended': [window: DesktopWindow] }> impl
 class MemoryMedia implements Media {
   schemes: string[] = []
   #handler: SchemeHandler | undefined
-  #choosePath: Parameters<Media['handleDownloads']>[0] = async () => undefined
 
   registerScheme = (scheme: string) => void this.schemes.push(scheme)
   handleScheme = (handler: SchemeHandler) => void (this.#handler = handler)
-  handleDownloads = (choosePath: Parameters<Media['handleDownloads']>[0]) => void (this.#choosePath = choosePath)
 
   /** A page loads an address of a registered scheme. */
   async request(url: string): Promise<SchemeAnswer> {
     return this.#handler ? this.#handler({ url, method: 'GET' }) : { status: 404 }
-  }
-
-  /** A page saves a file; answers the path that it goes to. */
-  download(name: string, window?: DesktopWindow): Promise<string | undefined> {
-    return this.#choosePath(name, window)
   }
 }
 

@@ -1,3 +1,4 @@
+import Gdk from 'gi://Gdk?version=3.0'
 import Gio from 'gi://Gio?version=2.0'
 import GLib from 'gi://GLib?version=2.0'
 import Gtk from 'gi://Gtk?version=3.0'
@@ -7,7 +8,7 @@ import type { Served } from '../wire.ts'
 import { callBus, hearBus } from './bus.ts'
 import { core } from './core.ts'
 import { serverTime } from './screen.ts'
-import { parentFor } from './windows.ts'
+import { focusWindow, parentFor } from './windows.ts'
 
 /** Shows a dialog above its window; the answer is read before the dialog is gone. */
 function run<Answer>(dialog: Gtk.Dialog, window: number | null, answer: (response: number) => Answer): Promise<Answer> {
@@ -22,7 +23,10 @@ function run<Answer>(dialog: Gtk.Dialog, window: number | null, answer: (respons
   return new Promise((resolve) => {
     dialog.connect('response', (_dialog, response) => {
       resolve(answer(response))
+      const hadFocus = Gdk.Screen.get_default()!.get_active_window() === dialog.get_window()
       dialog.destroy()
+      // Window managers hand the focus back to common windows, not to a dock such as the overlay.
+      if (parent && hadFocus) focusWindow(window!)
     })
     dialog.show()
     dialog.present_with_time(serverTime())

@@ -167,6 +167,10 @@ export function parentFor(id: number | null): Gtk.Window | null {
   return frame?.get_visible() ? frame : null
 }
 
+export function focusWindow(id: number): void {
+  windows.get(id)?.focus()
+}
+
 export function viewOf(id: number): WebView | undefined {
   return windows.get(id)?.page.view
 }
