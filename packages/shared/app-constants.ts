@@ -1,4 +1,6 @@
-export const DESKTOP_VERSION = '3.2.22'
+import { version } from '../../package.json'
+
+export const DESKTOP_VERSION = version
 export const APP_VERSION = DESKTOP_VERSION
 
 /** The product's web site, such as "https://example.com"; null until a deployment has one. */
