@@ -87,7 +87,7 @@ test('a share link says how it went, and offers to sign in', async () => {
   expect(toast()).toBeUndefined()
   await pick(link, create({ ok: false, reason: 'signin', error: 'No account' }))
   store.getState().toast?.onAction?.()
-  expect(core.callsOf('settings:openWindow')).toEqual([['/settings?setting=account.signIn']])
+  expect(core.callsOf('settings:openWindow')).toEqual([['/settings?setting=sign-in']])
   push('shareLinks:progress', { id: 'clip-1', phase: 'encrypting' })
   expect(toast()).toBe('Sign in to create share links')
 })

@@ -1,7 +1,10 @@
+import {
+  formatSettingsDeepLink,
+  type SettingsTarget,
+} from '../../packages/shared/settings-catalogue/settings-deep-links.ts'
 import { core } from '../bridge/vellumate.ts'
 
-/** Opens the settings window, at a setting when one is named by its id in the settings catalogue. */
-export function openSettings(target?: { group?: string; item?: string }) {
-  const setting = target?.item ?? target?.group
-  void core().settings.openWindow(setting ? `/settings?setting=${encodeURIComponent(setting)}` : undefined)
+/** Opens the settings window, at a group or a setting when one is named. */
+export function openSettings(target?: Partial<SettingsTarget>) {
+  void core().settings.openWindow(target && formatSettingsDeepLink(target, 'desktop'))
 }

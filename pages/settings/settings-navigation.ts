@@ -35,6 +35,8 @@ export interface NavState {
   dialog: string | null
   /** The row to bring into view; `seq` grows each time, so that the same row can flash again. */
   highlight: { item: string; seq: number } | null
+  /** How many rows were brought into view so far. */
+  highlights: number
 }
 
 export interface SettingsNav extends NavState {
@@ -46,7 +48,7 @@ export interface SettingsNav extends NavState {
   openDialog: (item: string | null) => void
 }
 
-export const INITIAL_NAV: NavState = { group: 'account', panel: null, dialog: null, highlight: null }
+export const INITIAL_NAV: NavState = { group: 'account', panel: null, dialog: null, highlight: null, highlights: 0 }
 
 /** The panel behind a setting's row. */
 export function panelForItem(itemId: string): SettingsPanelId | null {
@@ -93,11 +95,13 @@ export function navTargetForSearchResult(result: SettingsSearchResult, context: 
 }
 
 export function applyNavTarget(state: NavState, { group, item, open }: NavTarget): NavState {
+  const highlights = state.highlights + (item ? 1 : 0)
   return {
     group,
     panel: open?.kind === 'panel' ? open.panel : null,
     dialog: open?.kind === 'dialog' ? open.item : state.dialog,
-    highlight: item ? { item, seq: (state.highlight?.seq ?? 0) + 1 } : null,
+    highlight: item ? { item, seq: highlights } : null,
+    highlights,
   }
 }
 

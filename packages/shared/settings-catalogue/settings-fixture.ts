@@ -1,0 +1,25 @@
+import { DEFAULT_SETTINGS, type AppSettings } from '../app-settings.ts'
+import { SIGNED_OUT_STATE, type SyncState } from '../sync-records.ts'
+import { buildSettingsContext, type SettingsContext } from './settings-context.ts'
+
+/** The context of a signed-out user on Linux, unless told otherwise. */
+export const contextOf = ({
+  settings,
+  sync,
+  ...facts
+}: {
+  settings?: Partial<AppSettings>
+  sync?: Partial<SyncState>
+  platform?: string
+  hasReferralCode?: boolean
+  expansionAvailable?: boolean
+} = {}): SettingsContext =>
+  buildSettingsContext({
+    settings: { ...DEFAULT_SETTINGS, ...settings },
+    sync: { ...SIGNED_OUT_STATE, ...sync },
+    platform: 'linux',
+    expansionAvailable: true,
+    affiliatesEnabled: false,
+    hasReferralCode: false,
+    ...facts,
+  })
