@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState, type ReactNode } from 'react'
 import type { CaptionProgress, PasteQueueState } from '../../packages/shared/vellumate-api.ts'
 import { core } from '../bridge/vellumate.ts'
-import { useAppStore } from '../store/app-store.ts'
+import { isSidebar, useAppStore } from '../store/app-store.ts'
 import { useFileProgressStore } from '../store/progress-stores.ts'
 import { IconButton } from '../ui/button.tsx'
 import { ArrowDownIcon, ArrowUpIcon, CheckIcon, ClipboardIcon, QueueIcon, UndoIcon } from '../ui/icons.tsx'
@@ -12,8 +12,9 @@ import './footer.css'
 
 /** One kind of work under way. The sidebar has room for the figure only, and tells the rest in a tooltip. */
 function Pill({ words, figure, children }: { words: string; figure: string; children: ReactNode }) {
+  const isShort = useAppStore(isSidebar)
   return (
-    <span className="footer-pill" data-tooltip={words + figure}>
+    <span className="footer-pill" data-tooltip={isShort ? words + figure : undefined}>
       {children}
       <span>
         <span className="footer-words">{words}</span>
@@ -147,7 +148,7 @@ export function PasteQueueIndicator() {
 
 /** How much the user has gathered, or how to get about while that is nothing. */
 export function UsageStat() {
-  const isVertical = useAppStore((state) => (state.settings?.shelfLayout ?? 'horizontal') !== 'horizontal')
+  const isVertical = useAppStore(isSidebar)
   const [total, setTotal] = useState<number | null>(null)
   // Lives only while the overlay is shown, so this is once a showing.
   useEffect(() => {
@@ -155,7 +156,7 @@ export function UsageStat() {
       .data.stats()
       .then(
         ({ totalItems }) => setTotal(totalItems),
-        () => {},
+        () => setTotal(0),
       )
   }, [])
   if (total === null) return null

@@ -2,7 +2,7 @@ import { useEffect, useRef } from 'react'
 import { isPreviewableMediaClip } from '../../packages/shared/clip-media.ts'
 import type { ClipboardItem } from '../../packages/shared/clip.ts'
 import { core } from '../bridge/vellumate.ts'
-import { useAppStore } from '../store/app-store.ts'
+import { isSidebar, useAppStore } from '../store/app-store.ts'
 import { isLayerOpen } from '../ui/layers.ts'
 import { requestAskAi } from './ask-ai.ts'
 import { isCaptureGhost } from './capture-placeholder.ts'
@@ -182,7 +182,7 @@ export function useKeyboardNavigation() {
 
   useEffect(() => {
     const onKeyDown = (event: KeyboardEvent) => {
-      const { isOverlayVisible, settings, onboardingPreview, setRevealSensitive } = store.getState()
+      const { isOverlayVisible, onboardingPreview, setRevealSensitive } = store.getState()
       if (!isOverlayVisible || onboardingPreview || isLayerOpen()) return
       // Enter that ends the composition of a word belongs to the input method.
       if (event.defaultPrevented || event.isComposing) return
@@ -191,8 +191,7 @@ export function useKeyboardNavigation() {
       const isTextField = event.target instanceof Element && event.target.matches('input, textarea, [contenteditable]')
       if ((isTextField && !inSearch) || (!inSearch && isForControl(event))) return
 
-      const isVertical = (settings?.shelfLayout ?? 'horizontal') !== 'horizontal'
-      const action = shelfActionOf(event, { inSearch, isVertical })
+      const action = shelfActionOf(event, { inSearch, isVertical: isSidebar(store.getState()) })
       if (!action) return
       if (MOVING_KEYS.has(event.key)) setRevealSensitive(true)
       if (run(action, () => searchRef.current?.focus())) event.preventDefault()

@@ -3,7 +3,7 @@ import { APP_VERSION } from '../../packages/shared/app-constants.ts'
 import { capturePauseLabel, isCapturePaused } from '../../packages/shared/capture-policy.ts'
 import { horizontalShelfHeight } from '../../packages/shared/shelf-rules.ts'
 import { core } from '../bridge/vellumate.ts'
-import { useAppStore } from '../store/app-store.ts'
+import { isSidebar, useAppStore } from '../store/app-store.ts'
 import { IconButton } from '../ui/button.tsx'
 import { classNames } from '../ui/class-names.ts'
 import { CloseIcon, PauseIcon, SettingsIcon, SnippetIcon } from '../ui/icons.tsx'
@@ -157,7 +157,7 @@ export function OverlayView() {
   const { refresh, loadMore, loadNewer, firstItemIndex, hasNewer } = useClipboardData()
   const keyboard = useKeyboardNavigation()
   const isVisible = useAppStore((state) => state.isOverlayVisible)
-  const isVertical = useAppStore((state) => (state.settings?.shelfLayout ?? 'horizontal') !== 'horizontal')
+  const isVertical = useAppStore(isSidebar)
   const cardSize = useAppStore((state) => state.settings?.cardSize ?? 'large')
   const isNewStyle = useAppStore((state) => state.settings?.v2Ui ?? false)
   useOverlayVisibility()

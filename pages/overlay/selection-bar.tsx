@@ -1,6 +1,6 @@
 import { useMemo, useState } from 'react'
 import { core, errorText } from '../bridge/vellumate.ts'
-import { useAppStore } from '../store/app-store.ts'
+import { isSidebar, useAppStore } from '../store/app-store.ts'
 import { ClipboardIcon, CopyIcon, QueueIcon, TrashIcon } from '../ui/icons.tsx'
 import { MOD_SIGN } from '../ui/shortcut-labels.ts'
 import { copyTogether, writeTogether } from './clip-commands.ts'
@@ -22,6 +22,7 @@ async function addToQueue(ids: string[]) {
 export function SelectionBar() {
   const selectedId = useAppStore((state) => state.selectedId)
   const selectedIds = useAppStore((state) => state.selectedIds)
+  const isShort = useAppStore(isSidebar)
   const [busy, setBusy] = useState(false)
   const ids = useMemo(
     () => [...new Set([...(selectedId ? [selectedId] : []), ...selectedIds])],
@@ -50,7 +51,7 @@ export function SelectionBar() {
           type="button"
           className={`selection-action selection-action-${look ?? 'plain'}`}
           aria-label={label}
-          data-tooltip={label}
+          data-tooltip={isShort ? label : undefined}
           disabled={busy}
           onClick={() => void act()}
         >

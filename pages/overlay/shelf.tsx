@@ -3,7 +3,7 @@ import type { ClipboardListItem } from '../../packages/shared/clip.ts'
 import { CARD_SIZES } from '../../packages/shared/app-constants.ts'
 import { SHELF_GAP } from '../../packages/shared/shelf-rules.ts'
 import { core } from '../bridge/vellumate.ts'
-import { INITIAL_FIRST_ITEM_INDEX, useAppStore } from '../store/app-store.ts'
+import { INITIAL_FIRST_ITEM_INDEX, isSidebar, useAppStore } from '../store/app-store.ts'
 import { Spinner } from '../ui/spinner.tsx'
 import type { AiResult } from './ai-answers.ts'
 import { AiPanel } from './ai-panel.tsx'
@@ -134,9 +134,7 @@ function CardStrip({ onLoadMore, onLoadNewer, firstItemIndex, hasNewer }: Clipbo
   const loadingMore = useAppStore((state) => state.loadingMore)
   const quickPaste = useAppStore((state) => state.settings?.quickPasteEnabled ?? false)
   const cardSize = useAppStore((state) => state.settings?.cardSize ?? 'large')
-  const layout = useAppStore((state) =>
-    (state.settings?.shelfLayout ?? 'horizontal') === 'horizontal' ? 'horizontal' : 'vertical',
-  )
+  const layout = useAppStore(isSidebar) ? 'vertical' : 'horizontal'
   const horizontal = layout === 'horizontal'
   const { width, height } = CARD_SIZES[cardSize]
 

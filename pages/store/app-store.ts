@@ -135,6 +135,9 @@ const INITIAL: AppStoreData = {
   updatePreview: null,
 }
 
+/** The shelf is a sidebar rather than a strip along the bottom. */
+export const isSidebar = ({ settings }: AppStoreState) => (settings?.shelfLayout ?? 'horizontal') !== 'horizontal'
+
 /** The selection if its clip is still in the list, else the first clip. */
 const keptSelection = (items: readonly ClipboardListItem[], selectedId: string | null) =>
   items.some((item) => item.id === selectedId) ? selectedId : (items[0]?.id ?? null)
