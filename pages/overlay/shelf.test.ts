@@ -79,10 +79,11 @@ describe('keyboard alone', () => {
 test('the clear button drops what was still being typed', async () => {
   const { page, core, close } = await openShelf()
   const field = page.getByRole('textbox', { name: 'Search clips' })
+  await page.clock.pauseAt(Date.now() + 3_600_000)
   await page.keyboard.type('bread')
   await page.getByRole('button', { name: 'Clear search' }).click()
   expect(await field.inputValue()).toBe('')
-  await page.waitForTimeout(300)
+  await page.clock.runFor(300)
   expect(core.callsOf('clipboard:search')).toHaveLength(1)
   await close()
 })
