@@ -105,10 +105,16 @@ export const QR_LINK_IDLE: QrLinkState = {
 }
 
 export interface ShareLink {
-  linkId: string
+  id: string
+  kind: 'text' | 'link' | 'image' | 'video' | 'file'
+  /** Bytes as stored. */
+  size: number
+  createdAt: number
   expiresAt: number
-  createdAt?: number
-  [key: string]: unknown
+  views: number
+  revoked: boolean
+  /** Hidden after reports. */
+  takenDown: boolean
 }
 
 export type ShareLinkIpcResult =

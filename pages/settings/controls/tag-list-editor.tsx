@@ -6,7 +6,8 @@ import './tag-list-editor.css'
 
 interface TagListEditorProps {
   values: readonly string[]
-  onChange: (values: string[]) => void
+  /** Gets what is to happen to the list, whatever the list is by then. */
+  onChange: (change: (values: readonly string[]) => string[]) => void
   labelledBy?: string
   describedBy?: string
   placeholder?: string
@@ -25,8 +26,8 @@ export function TagListEditor(props: TagListEditorProps) {
   function add(text: string) {
     const entries = splitEntries(text)
     if (entries.length === 0) return
-    const merged = mergeEntries(values, entries, normalize)
-    if (merged.length > values.length) onChange(merged)
+    const merge = (current: readonly string[]) => mergeEntries(current, entries, normalize)
+    if (merge(values).length > values.length) onChange(merge)
     setTyped('')
   }
 
@@ -41,7 +42,7 @@ export function TagListEditor(props: TagListEditorProps) {
                 type="button"
                 aria-label={`Remove ${value}`}
                 disabled={disabled}
-                onClick={() => onChange(values.filter((one) => one !== value))}
+                onClick={() => onChange((current) => current.filter((one) => one !== value))}
               >
                 <CloseIcon size={12} />
               </button>

@@ -1,18 +1,12 @@
 import { createContext, useCallback, useContext, useId, useMemo, useRef, useState, type ReactNode } from 'react'
+import type { ConfirmCopy } from '../../../packages/shared/settings-catalogue/confirm-copy.ts'
 import { Button } from '../../ui/button.tsx'
 import { Input } from '../../ui/text-field.tsx'
 import { SettingsDialog } from './settings-dialog.tsx'
 import './confirm.css'
 
-export interface ConfirmWords {
-  title: string
-  body: string
-  confirmLabel: string
-  /** "Cancel" when absent. */
-  cancelLabel?: string
-  /** A word that the user types before yes can be said. */
-  typeToConfirm?: string
-}
+/** `cancelLabel` is "Cancel" when absent. */
+export type ConfirmWords = Omit<ConfirmCopy, 'cancelLabel'> & Partial<Pick<ConfirmCopy, 'cancelLabel'>>
 
 export interface ConfirmRequest {
   copy: ConfirmWords

@@ -1,3 +1,116 @@
-import type { RowTable } from '../row-renderer.ts'
+import { core } from '../../bridge/vellumate.ts'
+import { schemaConfirm } from '../dialogs/setting-questions.ts'
+import { useConfirm } from '../dialogs/confirm.tsx'
+import { needsConfirm } from '../../../packages/shared/settings-catalogue/confirm-copy.ts'
+import { formatLongDate } from '../row-texts.ts'
+import { RowButton } from '../row-button.tsx'
+import type { RowControlProps, RowTable } from '../row-renderer.ts'
+import { failure, useModel } from '../settings-model.ts'
+import { useNav } from '../settings-navigation.ts'
+import './account-rows.css'
 
-export const ACCOUNT_ROWS: RowTable = {}
+/** Between the wish to delete an account and its end. */
+const DELETION_GRACE_MS = 7 * 24 * 3_600_000
+
+function ProfileValue() {
+  const { sync } = useModel()
+  if (!sync?.userId) return null
+  const name = sync.displayName?.trim()
+  return (
+    <div className="profile">
+      {sync.photoURL && <img src={sync.photoURL} alt="" referrerPolicy="no-referrer" />}
+      <div>
+        {name && <strong>{name}</strong>}
+        <span>{sync.email}</span>
+      </div>
+    </div>
+  )
+}
+
+function SignInAction({ row, disabled }: RowControlProps) {
+  const { openDialog } = useNav()
+  return (
+    <RowButton itemId={row.item.id} variant="default" disabled={disabled} onClick={() => openDialog(row.item.id)}>
+      Sign in
+    </RowButton>
+  )
+}
+
+function ChangePasswordAction({ row, disabled }: RowControlProps) {
+  const { openDialog } = useNav()
+  return (
+    <RowButton itemId={row.item.id} disabled={disabled} onClick={() => openDialog(row.item.id)}>
+      Change…
+    </RowButton>
+  )
+}
+
+function SignOutAction({ row, disabled }: RowControlProps) {
+  const { ctx, run } = useModel()
+  const confirm = useConfirm()
+  async function signOut() {
+    if (ctx && needsConfirm(row.item, ctx) && !(await confirm(schemaConfirm(row.item.id)))) return
+    await run(row.item.id, () => core().sync.signOut(), { tick: false })
+  }
+  return (
+    <RowButton itemId={row.item.id} disabled={disabled} onClick={() => void signOut()}>
+      Sign out
+    </RowButton>
+  )
+}
+
+function DeleteAccountAction({ row, disabled }: RowControlProps) {
+  const { id } = row.item
+  const { run, deletionStatus, setDeletionStatus } = useModel()
+  const confirm = useConfirm()
+
+  async function cancelDeletion() {
+    const errorOf = failure('Could not cancel the deletion.')
+    const done = await run(id, () => core().account.cancelDeletion(), { errorOf })
+    if (done) setDeletionStatus({ state: 'canceled', scheduledFor: null })
+  }
+
+  async function requestDeletion() {
+    const date = formatLongDate(Date.now() + DELETION_GRACE_MS)
+    if (!(await confirm(schemaConfirm(id, { date })))) return
+    const answer = await run(id, () => core().account.requestDeletion(), {
+      tick: false,
+      errorOf: (result) => {
+        if (result.ok && result.scheduledFor) return null
+        return (!result.ok && result.error) || 'Could not schedule the deletion.'
+      },
+    })
+    if (answer?.ok) setDeletionStatus({ state: 'pending', scheduledFor: answer.scheduledFor })
+  }
+
+  if (deletionStatus.state === 'pending') {
+    return (
+      <RowButton itemId={id} disabled={disabled} onClick={() => void cancelDeletion()}>
+        Cancel deletion
+      </RowButton>
+    )
+  }
+  return (
+    <RowButton itemId={id} variant="destructive" disabled={disabled} onClick={() => void requestDeletion()}>
+      Delete account…
+    </RowButton>
+  )
+}
+
+function DeleteAccountDetail() {
+  const { state, scheduledFor } = useModel().deletionStatus
+  if (state !== 'pending' || !scheduledFor) return null
+  return (
+    <p className="text-danger">
+      Deletion scheduled for {formatLongDate(scheduledFor)}. Export anything you want to keep before then.
+    </p>
+  )
+}
+
+export const ACCOUNT_ROWS: RowTable = {
+  'account.profile': { Control: ProfileValue },
+  'account.signIn': { Control: SignInAction },
+  'account.changePassword': { Control: ChangePasswordAction },
+  'account.signOut': { Control: SignOutAction },
+  'account.deleteAccount': { Control: DeleteAccountAction, Detail: DeleteAccountDetail },
+}

@@ -1,3 +1,159 @@
-import type { RowTable } from '../row-renderer.ts'
+import {
+  capturePauseLabel,
+  isCaptureMode,
+  isCapturePaused,
+  pauseUntilTimestamp,
+  type CapturePausePreset,
+} from '../../../packages/shared/capture-policy.ts'
+import { core } from '../../bridge/vellumate.ts'
+import { CaptureModePicker } from '../../ui/capture-mode-picker.tsx'
+import { PauseIcon } from '../../ui/icons.tsx'
+import { Switch } from '../../ui/switch.tsx'
+import { CommitNumberInput } from '../controls/commit-fields.tsx'
+import { SelectControl } from '../controls/select-control.tsx'
+import { toggleRow } from '../generic-rows.tsx'
+import { RowButton } from '../row-button.tsx'
+import type { RowControlProps, RowTable } from '../row-renderer.ts'
+import { useAppSettings, useModel } from '../settings-model.ts'
+import './capture-rows.css'
 
-export const CAPTURE_ROWS: RowTable = {}
+function CaptureModeControl({ row, labelId }: RowControlProps) {
+  const { save } = useModel()
+  const { captureMode } = useAppSettings()
+  return (
+    <CaptureModePicker
+      compact
+      labelledBy={labelId}
+      value={isCaptureMode(captureMode) ? captureMode : 'automatic'}
+      onChange={(mode) => void save(row.item.id, { captureMode: mode })}
+    />
+  )
+}
+
+const PAUSE_PRESETS: readonly unknown[] = ['15m', '1h', 'tomorrow', 'resume'] satisfies CapturePausePreset[]
+const isPausePreset = (value: unknown): value is CapturePausePreset => PAUSE_PRESETS.includes(value)
+
+function PauseControl({ row, labelId, disabled }: RowControlProps) {
+  const { save } = useModel()
+  const { capturePausedUntil } = useAppSettings()
+  const { id } = row.item
+  const pauseUntil = (end: number) => void save(id, { capturePausedUntil: end })
+
+  if (isCapturePaused(capturePausedUntil)) {
+    return (
+      <div className="capture-paused">
+        <span role="status">
+          <PauseIcon size={14} /> {capturePauseLabel(capturePausedUntil) ?? 'Paused'}
+        </span>
+        <RowButton itemId={id} variant="default" disabled={disabled} onClick={() => pauseUntil(0)}>
+          Resume capture
+        </RowButton>
+      </div>
+    )
+  }
+  return (
+    <div className="capture-pauses" role="group" aria-labelledby={labelId}>
+      {row.options.map(({ value, label }) =>
+        isPausePreset(value) ? (
+          <RowButton key={value} itemId={id} disabled={disabled} onClick={() => pauseUntil(pauseUntilTimestamp(value))}>
+            {label}
+          </RowButton>
+        ) : null,
+      )}
+    </div>
+  )
+}
+
+function KeepCurrentAction({ row, disabled }: RowControlProps) {
+  const { run } = useModel()
+  return (
+    <RowButton
+      itemId={row.item.id}
+      disabled={disabled}
+      onClick={() => void run(row.item.id, () => core().clipboard.keepCurrent())}
+    >
+      Keep this copy
+    </RowButton>
+  )
+}
+
+/** Shows what the system really does, which need not be what was asked of it. */
+function RunOnStartupToggle({ row, labelId, descId, disabled }: RowControlProps) {
+  const { run, applySettings } = useModel()
+  const { runOnStartup } = useAppSettings()
+  const change = (on: boolean) =>
+    run(
+      row.item.id,
+      async () => {
+        const settings = await core().startup.set(on)
+        applySettings(settings)
+        return settings
+      },
+      {
+        errorOf: (settings) =>
+          settings.runOnStartup === on
+            ? null
+            : `Your system didn't let Vellumate ${on ? 'open' : 'stop opening'} at login. Check your login items.`,
+      },
+    )
+  return (
+    <Switch
+      checked={runOnStartup}
+      onChange={(on) => void change(on)}
+      disabled={disabled}
+      aria-labelledby={labelId}
+      aria-describedby={descId}
+    />
+  )
+}
+
+const MB = 1024 * 1024
+const CUSTOM = 'custom'
+const FIRST_CUSTOM_BYTES = 10 * MB
+
+function MaxItemSizeControl({ row, labelId, descId, disabled }: RowControlProps) {
+  const { save } = useModel()
+  const { maxItemBytes } = useAppSettings()
+  const { min, max } = row.item.range ?? { min: 1, max: 1024 }
+  const keep = (bytes: number) => void save(row.item.id, { maxItemBytes: bytes })
+  const isPreset = row.options.some(({ value, custom }) => !custom && value === maxItemBytes)
+  const megabytes = Math.max(min, Math.round(maxItemBytes / MB))
+  return (
+    <>
+      {!isPreset && (
+        <span className="with-unit">
+          <CommitNumberInput
+            label="Custom size in megabytes"
+            value={megabytes}
+            min={min}
+            max={Math.max(max, megabytes)}
+            disabled={disabled}
+            onCommit={(size) => keep(size * MB)}
+          />
+          MB
+        </span>
+      )}
+      <SelectControl
+        labelledBy={labelId}
+        describedBy={descId}
+        disabled={disabled}
+        value={isPreset ? String(maxItemBytes) : CUSTOM}
+        options={row.options.map(({ value, label, custom }) => ({ value: custom ? CUSTOM : String(value), label }))}
+        onChange={(picked) => keep(picked === CUSTOM ? FIRST_CUSTOM_BYTES : Number(picked))}
+      />
+    </>
+  )
+}
+
+export const CAPTURE_ROWS: RowTable = {
+  'capture.mode': { Control: CaptureModeControl, layout: 'stacked' },
+  'capture.pause': { Control: PauseControl, layout: 'stacked' },
+  'capture.keepCurrent': { Control: KeepCurrentAction },
+  'capture.runOnStartup': { Control: RunOnStartupToggle },
+  'capture.screenshots': toggleRow('captureMacScreenshots'),
+  'capture.fastScreenshots': toggleRow('fastScreenshotCapture'),
+  'capture.screenRecordings': toggleRow('captureScreenRecordings'),
+  'capture.screenshotNotifications': toggleRow('notifyOnScreenshot'),
+  'capture.linkPreviews': toggleRow('linkPreviews'),
+  'capture.maxItemSize': { Control: MaxItemSizeControl },
+}

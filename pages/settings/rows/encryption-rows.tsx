@@ -1,3 +1,13 @@
-import type { RowTable } from '../row-renderer.ts'
+import { Chip } from '../../ui/chip.tsx'
+import type { RowControlProps, RowTable } from '../row-renderer.ts'
 
-export const ENCRYPTION_ROWS: RowTable = {}
+const TONES = { On: 'accent', Locked: 'warning' } as const
+
+function StatusValue({ row: { value } }: RowControlProps) {
+  if (!value) return null
+  return <Chip tone={TONES[value as keyof typeof TONES] ?? 'quiet'}>{value}</Chip>
+}
+
+export const ENCRYPTION_ROWS: RowTable = {
+  'encryption.status': { Control: StatusValue },
+}

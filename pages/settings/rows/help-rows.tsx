@@ -1,3 +1,134 @@
-import type { RowTable } from '../row-renderer.ts'
+import { APP_VERSION } from '../../../packages/shared/app-constants.ts'
+import { core } from '../../bridge/vellumate.ts'
+import { UpdatePreviewControls } from '../../overlay/update-preview-controls.tsx'
+import { DownloadIcon } from '../../ui/icons.tsx'
+import { formatUpdateStatusDetail, getUpdateApplyLabel, getUpdatePendingActionLabel } from '../../ui/update-notice.ts'
+import { useConfirm } from '../dialogs/confirm.tsx'
+import { schemaConfirm } from '../dialogs/setting-questions.ts'
+import { toggleRow } from '../generic-rows.tsx'
+import { RowButton } from '../row-button.tsx'
+import type { RowControlProps, RowTable } from '../row-renderer.ts'
+import { useModel } from '../settings-model.ts'
+import { useNav } from '../settings-navigation.ts'
+import './help-rows.css'
 
-export const HELP_ROWS: RowTable = {}
+function SendFeedbackAction({ row, disabled }: RowControlProps) {
+  const { openDialog } = useNav()
+  return (
+    <RowButton itemId={row.item.id} disabled={disabled} onClick={() => openDialog(row.item.id)}>
+      Send feedback…
+    </RowButton>
+  )
+}
+
+function OpenLogsAction({ row, disabled }: RowControlProps) {
+  const { run } = useModel()
+  const open = () =>
+    run(row.item.id, () => core().data.openLogs(), { tick: false, errorOf: (problem) => problem || null })
+  return (
+    <RowButton itemId={row.item.id} disabled={disabled} onClick={() => void open()}>
+      Open
+    </RowButton>
+  )
+}
+
+function UpdatesAction({ row, disabled }: RowControlProps) {
+  const { updateState, run, setUpdateState } = useModel()
+  const { id } = row.item
+
+  async function follow(request: () => Promise<NonNullable<typeof updateState>>) {
+    const state = await run(id, request, { tick: false })
+    if (state) setUpdateState(state)
+  }
+
+  if (!updateState?.updateAvailable) {
+    const check = async () => {
+      await core().updates.check()
+      return core().updates.state()
+    }
+    return (
+      <RowButton itemId={id} disabled={disabled} onClick={() => void follow(check)}>
+        Check now
+      </RowButton>
+    )
+  }
+  const { downloaded } = updateState
+  return (
+    <RowButton
+      itemId={id}
+      variant="default"
+      disabled={disabled || !downloaded}
+      onClick={() => void follow(() => core().updates.download())}
+    >
+      <DownloadIcon size={14} />
+      {downloaded ? getUpdateApplyLabel(updateState) : getUpdatePendingActionLabel(updateState)}
+    </RowButton>
+  )
+}
+
+function UpdatesDetail() {
+  const { updateState } = useModel()
+  const progress = updateState?.downloadProgress
+  const isOnItsWay = updateState?.updateAvailable && !updateState.downloaded
+  return (
+    <>
+      <p>{formatUpdateStatusDetail(updateState, APP_VERSION)}</p>
+      {isOnItsWay && (
+        <div
+          className="update-progress"
+          role="progressbar"
+          aria-label="Downloading the update"
+          aria-valuemin={0}
+          aria-valuemax={100}
+          aria-valuenow={progress ?? undefined}
+        >
+          <div data-unknown={progress == null || undefined} style={{ width: `${progress ?? 30}%` }} />
+        </div>
+      )}
+    </>
+  )
+}
+
+const VersionValue = () => (
+  <code className="version" data-selectable>
+    {APP_VERSION}
+  </code>
+)
+
+function ResetSettingsAction({ row, disabled }: RowControlProps) {
+  const { run, applySettings } = useModel()
+  const confirm = useConfirm()
+  async function reset() {
+    if (!(await confirm(schemaConfirm(row.item.id)))) return
+    const settings = await run(row.item.id, () => core().settings.reset())
+    if (settings) applySettings(settings)
+  }
+  return (
+    <RowButton itemId={row.item.id} variant="destructive" disabled={disabled} onClick={() => void reset()}>
+      Reset…
+    </RowButton>
+  )
+}
+
+/** The shelf's window shows the preview. */
+function UpdatePreviewControl({ row }: RowControlProps) {
+  const { run } = useModel()
+  return (
+    <UpdatePreviewControls
+      onPreview={(mode) =>
+        void run(row.item.id, () => core().overlay.runPreview({ kind: 'update', mode }), { tick: false })
+      }
+    />
+  )
+}
+
+export const HELP_ROWS: RowTable = {
+  'help.sendFeedback': { Control: SendFeedbackAction },
+  'help.logs': { Control: OpenLogsAction },
+  'help.updates': { Control: UpdatesAction, Detail: UpdatesDetail },
+  'help.autoUpdate': toggleRow('checkForUpdatesAutomatically'),
+  'help.version': { Control: VersionValue },
+  'help.resetSettings': { Control: ResetSettingsAction },
+  'help.devUpdatePreview': { Control: UpdatePreviewControl, layout: 'stacked' },
+  'help.devV2Ui': toggleRow('v2Ui'),
+}

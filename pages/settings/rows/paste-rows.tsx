@@ -1,3 +1,93 @@
-import type { RowTable } from '../row-renderer.ts'
+import { core } from '../../bridge/vellumate.ts'
+import { interpretSeparator } from '../../overlay/paste-separator.ts'
+import { SegmentedControl } from '../../ui/segmented-control.tsx'
+import { CommitTextInput } from '../controls/commit-fields.tsx'
+import { toggleRow } from '../generic-rows.tsx'
+import type { RowControlProps, RowTable } from '../row-renderer.ts'
+import { useAppSettings, useModel } from '../settings-model.ts'
+import { QuickPasteKeysControl, shortcutControl } from '../shortcuts/shortcut-recorder.tsx'
 
-export const PASTE_ROWS: RowTable = {}
+/** Shown only once the permission is known to be missing. */
+function AccessibilityHint({ row }: RowControlProps) {
+  const { axGranted, run } = useModel()
+  if (axGranted !== false) return null
+  return (
+    <p className="text-warning">
+      macOS needs Accessibility access for this.{' '}
+      <button
+        type="button"
+        className="text-link"
+        onClick={() => void run(row.item.id, () => core().permissions.requestAccessibility(), { tick: false })}
+      >
+        Grant access
+      </button>
+    </p>
+  )
+}
+
+const SEPARATORS = [
+  { value: 'newline', label: 'New line', text: '\n' },
+  { value: 'tab', label: 'Tab', text: '\t' },
+  { value: 'space', label: 'Space', text: ' ' },
+  { value: 'comma', label: 'Comma', text: ', ' },
+] as const
+const CUSTOM = { value: 'custom', label: 'Custom' } as const
+/** What a separator of the user's own begins with. */
+const FIRST_CUSTOM = ' | '
+
+const presetOf = (stored: string) => SEPARATORS.find(({ text }) => text === interpretSeparator(stored))
+
+const separatorForDisplay = (text: string) =>
+  text.replaceAll('\n', '\\n').replaceAll('\t', '\\t').replaceAll('\r', '\\r')
+
+function SeparatorControl({ row, labelId, disabled }: RowControlProps) {
+  const { save } = useModel()
+  const stored = useAppSettings().multiPasteSeparator ?? '\n'
+  const preset = presetOf(stored)
+  const keep = (text: string) => void save(row.item.id, { multiPasteSeparator: text })
+  return (
+    <>
+      <SegmentedControl
+        labelledBy={labelId}
+        disabled={disabled}
+        value={preset?.value ?? CUSTOM.value}
+        options={[...SEPARATORS, CUSTOM]}
+        onChange={(picked) => {
+          const chosen = SEPARATORS.find(({ value }) => value === picked)
+          if (chosen) keep(chosen.text)
+          else if (preset) keep(FIRST_CUSTOM)
+        }}
+      />
+      {!preset && (
+        <CommitTextInput
+          className="separator-field"
+          label="Your own separator"
+          placeholder="Type \n for a new line"
+          maxLength={40}
+          disabled={disabled}
+          value={separatorForDisplay(stored)}
+          onCommit={keep}
+        />
+      )}
+    </>
+  )
+}
+
+export const PASTE_ROWS: RowTable = {
+  'paste.globalShortcut': { Control: shortcutControl('globalShortcut') },
+  'paste.quickPaste': toggleRow('quickPasteEnabled'),
+  'paste.quickPasteKeys': { Control: QuickPasteKeysControl, layout: 'stacked' },
+  'paste.autoPaste': { ...toggleRow('quickPasteAutoPaste'), Detail: AccessibilityHint },
+  'paste.pasteQueue': toggleRow('pasteQueueEnabled'),
+  'paste.pasteQueueKeys': { Control: shortcutControl('pasteQueueAccelerator') },
+  'paste.copyOnClick': toggleRow('copyOnClick'),
+  'paste.pasteOnClick': toggleRow('pasteOnClick'),
+  'paste.pasteOnEnter': toggleRow('pasteOnEnter'),
+  'paste.plainText': toggleRow('pasteWithoutFormatting'),
+  'paste.multiPasteSeparator': { Control: SeparatorControl, layout: 'stacked' },
+  'paste.closeOnPaste': toggleRow('closeOverlayOnPaste'),
+  'paste.closeOnCopy': toggleRow('closeOverlayOnCopy'),
+  // Settings files from before this choice lack the value: they mean yes.
+  'paste.copySound': toggleRow('copySound', { read: ({ copySound }) => copySound !== false }),
+  'paste.textExpansion': { ...toggleRow('osTextExpansion'), Detail: AccessibilityHint },
+}

@@ -1,0 +1,27 @@
+import { useCallback, useState, type ComponentType } from 'react'
+import { useNav } from '../settings-navigation.ts'
+import { ChangePasswordDialog } from './change-password-dialog.tsx'
+import { FeedbackDialog } from './feedback-dialog.tsx'
+import type { SettingDialogProps } from './setting-dialog.ts'
+import { SignInDialog } from './sign-in-dialog.tsx'
+
+/** The dialogs that rows and links open, by the setting that each belongs to. */
+const SETTINGS_DIALOGS: Partial<Record<string, ComponentType<SettingDialogProps>>> = {
+  'account.signIn': SignInDialog,
+  'account.changePassword': ChangePasswordDialog,
+  'help.sendFeedback': FeedbackDialog,
+}
+
+/** Draws the dialog that the navigation names: anew each time it opens, and on while it closes. */
+export function SettingsDialogHost() {
+  const { dialog, openDialog } = useNav()
+  const [last, setLast] = useState<{ id: string; opening: number; open: boolean } | null>(null)
+  const isOpen = dialog !== null
+  if (isOpen && !(last?.open && last.id === dialog))
+    setLast({ id: dialog, opening: (last?.opening ?? 0) + 1, open: true })
+  if (!isOpen && last?.open) setLast({ ...last, open: false })
+
+  const close = useCallback(() => openDialog(null), [openDialog])
+  const Shown = last && SETTINGS_DIALOGS[last.id]
+  return Shown ? <Shown key={last.opening} open={last.open} onClose={close} /> : null
+}

@@ -1,0 +1,106 @@
+import { useId, useState, type FormEvent } from 'react'
+import { Button } from '../../ui/button.tsx'
+import { Field, Input } from '../../ui/text-field.tsx'
+import { settingWords, type SettingDialogProps } from './setting-dialog.ts'
+import { SettingsDialog } from './settings-dialog.tsx'
+import { friendlyAuthError, signInWithEmail, signInWithGoogle, type SignInMode } from './signing-in.ts'
+import './account-dialogs.css'
+
+const WORDS = {
+  signin: { submit: 'Sign in', other: 'New here? Create an account' },
+  signup: { submit: 'Create account', other: 'Have an account? Sign in' },
+} as const
+
+export function SignInDialog({ open, onClose }: SettingDialogProps) {
+  const form = useId()
+  const [mode, setMode] = useState<SignInMode>('signin')
+  const [email, setEmail] = useState('')
+  const [password, setPassword] = useState('')
+  const [isBusy, setBusy] = useState(false)
+  const [error, setError] = useState<string | null>(null)
+  const { title, subtitle } = settingWords('account.signIn')
+  const isReady = !isBusy && email.trim() !== '' && password !== ''
+
+  async function attempt(signIn: () => Promise<unknown>) {
+    setBusy(true)
+    setError(null)
+    try {
+      await signIn()
+      onClose()
+    } catch (reason) {
+      setError(friendlyAuthError(reason) || null)
+    } finally {
+      setBusy(false)
+    }
+  }
+
+  function submit(event: FormEvent) {
+    event.preventDefault()
+    if (isReady) void attempt(() => signInWithEmail(mode, email, password))
+  }
+
+  return (
+    <SettingsDialog
+      open={open}
+      onClose={onClose}
+      title={mode === 'signin' ? title : 'Create your account'}
+      description={subtitle}
+      actions={
+        <>
+          <button
+            type="button"
+            className="text-link account-mode"
+            onClick={() => {
+              setMode(mode === 'signin' ? 'signup' : 'signin')
+              setError(null)
+            }}
+          >
+            {WORDS[mode].other}
+          </button>
+          <Button type="submit" form={form} disabled={!isReady}>
+            {isBusy ? 'Working…' : WORDS[mode].submit}
+          </Button>
+        </>
+      }
+    >
+      <div className="account-form">
+        <Button variant="outline" disabled={isBusy} onClick={() => void attempt(signInWithGoogle)}>
+          Continue with Google
+        </Button>
+        <div className="account-or" aria-hidden="true">
+          or
+        </div>
+        <form id={form} className="account-form" onSubmit={submit}>
+          <Field label="Email">
+            {(control) => (
+              <Input
+                {...control}
+                data-autofocus
+                type="email"
+                autoComplete="email"
+                value={email}
+                onChange={(event) => setEmail(event.target.value)}
+              />
+            )}
+          </Field>
+          <Field label="Password">
+            {(control) => (
+              <Input
+                {...control}
+                type="password"
+                autoComplete={mode === 'signin' ? 'current-password' : 'new-password'}
+                value={password}
+                onChange={(event) => setPassword(event.target.value)}
+              />
+            )}
+          </Field>
+          {error && (
+            <p className="text-danger" role="alert">
+              {error}
+            </p>
+          )}
+        </form>
+      </div>
+    </SettingsDialog>
+  )
+}

@@ -1,0 +1,25 @@
+import { useEffect } from 'react'
+import { ConfirmProvider } from './dialogs/confirm.tsx'
+import { SettingsDialogHost } from './dialogs/settings-dialog-host.tsx'
+import { SettingsLayout } from './settings-layout.tsx'
+import { ModelContext, useSettingsModel } from './settings-model.ts'
+import { NavContext, useSettingsNav } from './settings-navigation.ts'
+
+/** The whole page of the settings window. */
+export function SettingsWindow() {
+  const model = useSettingsModel()
+  const nav = useSettingsNav(model.ctx)
+  useEffect(() => {
+    document.title = 'Vellumate Settings'
+  }, [])
+  return (
+    <ModelContext value={model}>
+      <NavContext value={nav}>
+        <ConfirmProvider>
+          <SettingsLayout />
+          <SettingsDialogHost />
+        </ConfirmProvider>
+      </NavContext>
+    </ModelContext>
+  )
+}

@@ -1,0 +1,143 @@
+import {
+  parseQuickPastePrefixFromAccelerator,
+  quickPasteAcceleratorForSlot,
+} from '../../../packages/shared/quick-paste-accelerators.ts'
+import { core } from '../../bridge/vellumate.ts'
+import { Button } from '../../ui/button.tsx'
+import { KeyboardIcon } from '../../ui/icons.tsx'
+import { isMacPlatform, MOD_KEY, quickPasteSlotShortcutLabel } from '../../ui/shortcut-labels.ts'
+import type { RowControlProps } from '../row-renderer.ts'
+import { useAppSettings, useModel } from '../settings-model.ts'
+import { ownConflict, slotAccelerators } from './own-shortcuts.ts'
+import { eventToAccelerator, keyLabels } from './pressed-keys.ts'
+import { useRecorder } from './use-recorder.ts'
+import './shortcut-recorder.css'
+
+interface RecorderButtonProps extends Pick<RowControlProps, 'labelId' | 'disabled'> {
+  recorder: ReturnType<typeof useRecorder>
+  children: string
+}
+
+function RecorderButton({ recorder: { isRecording, start, stop }, labelId, disabled, children }: RecorderButtonProps) {
+  const id = `${labelId}-record`
+  return (
+    <Button
+      id={id}
+      size="sm"
+      variant="outline"
+      icon={isRecording ? undefined : KeyboardIcon}
+      disabled={disabled}
+      aria-labelledby={`${id} ${labelId}`}
+      onClick={() => (isRecording ? stop() : void start())}
+    >
+      {isRecording ? 'Cancel' : children}
+    </Button>
+  )
+}
+
+function RecorderNote({
+  recorder: { isRecording, hint, error },
+  ask,
+}: {
+  recorder: RecorderButtonProps['recorder']
+  ask: string
+}) {
+  if (isRecording) {
+    return (
+      <p className="recorder-note" role="status">
+        {hint ?? ask}
+      </p>
+    )
+  }
+  return error ? (
+    <p className="recorder-note text-danger" role="alert">
+      {error}
+    </p>
+  ) : null
+}
+
+const KeyCaps = ({ accelerator }: { accelerator: string }) => (
+  <span className="key-caps">
+    {keyLabels(accelerator).map((label, place) => (
+      <kbd key={`${place}${label}`}>{label}</kbd>
+    ))}
+  </span>
+)
+
+/** A row that holds one shortcut. */
+export function shortcutControl(key: 'globalShortcut' | 'pasteQueueAccelerator') {
+  return function ShortcutControl({ row, labelId, disabled }: RowControlProps) {
+    const { save } = useModel()
+    const settings = useAppSettings()
+    const recorder = useRecorder((press) => {
+      const accelerator = eventToAccelerator(press)
+      if (!accelerator) return { hint: `Press a key with a modifier (e.g. ${MOD_KEY}+Shift+V).` }
+      const conflict = ownConflict([accelerator], key, settings, isMacPlatform)
+      if (conflict) return { error: conflict }
+      return {
+        async attempt() {
+          const isFree = await core().shortcuts.try(accelerator)
+          if (!isFree) return 'That shortcut is already in use by another app. Try a different one.'
+          await save(row.item.id, { [key]: accelerator })
+          return null
+        },
+      }
+    })
+    return (
+      <div className="recorder">
+        <div className="recorder-line">
+          {!recorder.isRecording && <KeyCaps accelerator={settings[key]} />}
+          <RecorderButton recorder={recorder} labelId={labelId} disabled={disabled}>
+            Record
+          </RecorderButton>
+        </div>
+        <RecorderNote recorder={recorder} ask="Press your keys… (Esc to cancel)" />
+      </div>
+    )
+  }
+}
+
+const SLOTS = [1, 2, 3, 4, 5, 6, 7, 8, 9, 10]
+
+/** The modifier keys that, held with a digit, paste one of ten clips. */
+export function QuickPasteKeysControl({ row, labelId, disabled }: RowControlProps) {
+  const { save } = useModel()
+  const settings = useAppSettings()
+  const prefix = settings.quickPasteAcceleratorPrefix
+  const recorder = useRecorder((press) => {
+    const accelerator = eventToAccelerator(press)
+    if (!accelerator) {
+      const example = keyLabels(quickPasteAcceleratorForSlot(prefix || 'CommandOrControl+Shift', 1)).join('+')
+      return { hint: `Press modifiers plus a number 1–9 (e.g. ${example}).` }
+    }
+    const wanted = parseQuickPastePrefixFromAccelerator(accelerator)
+    if (!wanted) return { hint: 'End with a number key 1–9 (slots use that digit).' }
+    const conflict = ownConflict(slotAccelerators(wanted), 'quickPasteAcceleratorPrefix', settings, isMacPlatform)
+    if (conflict) return { error: conflict }
+    return {
+      async attempt() {
+        const { ok, failed } = await core().shortcuts.tryQuickPastePrefix(wanted)
+        if (ok === SLOTS.length) {
+          await save(row.item.id, { quickPasteAcceleratorPrefix: wanted })
+          return null
+        }
+        if (failed.length === 0) return 'That shortcut pattern is unavailable. Try a different one.'
+        const taken = failed.map((one) => keyLabels(one).join('+')).join(', ')
+        return `Could not register: ${taken}. Another app may be using those keys.`
+      },
+    }
+  })
+  return (
+    <div className="recorder">
+      <div className="recorder-line">
+        <span className="key-caps quick-paste-keys">
+          {prefix && SLOTS.map((slot) => <kbd key={slot}>{quickPasteSlotShortcutLabel(prefix, slot)}</kbd>)}
+        </span>
+        <RecorderButton recorder={recorder} labelId={labelId} disabled={disabled}>
+          Record pattern
+        </RecorderButton>
+      </div>
+      <RecorderNote recorder={recorder} ask="Press your modifiers + any number 1–9… (Esc to cancel)" />
+    </div>
+  )
+}
