@@ -29,6 +29,8 @@ export async function getLinuxForegroundSource(tools: Tools): Promise<Foreground
     ])
     const appPath = /^\d+$/.test(pid) ? await executableOf(pid) : ''
     const appName = /^\d+$/.test(pid) ? await commandOf(pid, appPath) : ''
+    // Our own windows belong to a helper process; its interpreter says nothing to anyone.
+    if (appName === 'vellumate') return { ...UNKNOWN_SOURCE, appName: 'Vellumate', windowTitle: title || null }
     return { ...UNKNOWN_SOURCE, appName: appName || null, appPath: appPath || null, windowTitle: title || null }
   }
   const windowClass = await ask('bash', ['-c', 'xprop -id "$(xdotool getactivewindow)" WM_CLASS 2>/dev/null'])
