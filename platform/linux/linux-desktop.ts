@@ -19,8 +19,11 @@ import { LinuxUpdater } from './linux-updater.ts'
 import { LinuxWindows } from './linux-windows.ts'
 
 class LinuxKeyboard extends Emitter<{ keydown: [key: HookedKey]; mousedown: [] }> implements Keyboard {
+  #isHooked = false
+
   constructor(readonly helper: HelperProcess) {
     super()
+    helper.onRestart(() => this.#isHooked && void this.startHook())
     helper.serve({
       'keyboard.keydown': (key) => this.emit('keydown', key),
       'keyboard.mousedown': () => this.emit('mousedown'),
@@ -29,7 +32,10 @@ class LinuxKeyboard extends Emitter<{ keydown: [key: HookedKey]; mousedown: [] }
 
   /** Under Wayland the X server hears only the keys of its own programs. */
   hookAvailable = async () => !process.env.WAYLAND_DISPLAY && findTool('xinput') !== undefined
-  startHook = async () => (await this.hookAvailable()) && this.helper.ask('keyboard.startHook').catch(() => false)
+  startHook = async () => {
+    this.#isHooked = (await this.hookAvailable()) && (await this.helper.ask('keyboard.startHook').catch(() => false))
+    return this.#isHooked
+  }
   modifiersHeld = () => this.helper.ask('keyboard.modifiersHeld')
 }
 
