@@ -1,5 +1,7 @@
+import { setTimeout as wait } from 'node:timers/promises'
 import { QUICK_PASTE_SLOT_COUNT } from '../../packages/shared/quick-paste-accelerators.ts'
 import type { ClipboardItem } from '../../packages/shared/clip.ts'
+import { Limiter } from '../capture/limiter.ts'
 import { writeToClipboard } from '../capture/write-clipboard.ts'
 import { getSettings } from '../core/settings-store.ts'
 import { StorageSkippedError } from '../sync/sync-engine.ts'
@@ -11,21 +13,26 @@ import type { ForegroundPaste } from './shell-services.ts'
 /** The overlay gives the focus back first. */
 export const PASTE_AFTER_HIDE_MS = 300
 const PASTE_AFTER_SHORTCUT_MS = 200
+/** How long the program in front may take to fetch what it was told to paste. */
+const FETCH_MS = 150
 
 export type ForegroundPasteDeps = Pick<
   CoreServices,
-  'library' | 'clipboard' | 'syncEngine' | 'overlay' | 'pasteAutomation' | 'currentClip' | 'noteLocalCopy'
+  'events' | 'library' | 'clipboard' | 'syncEngine' | 'overlay' | 'pasteAutomation' | 'currentClip' | 'noteLocalCopy'
 >
 
 export function createForegroundPaste(deps: ForegroundPasteDeps): ForegroundPaste {
-  const { library, clipboard, syncEngine, overlay, pasteAutomation, currentClip } = deps
+  const { events, library, clipboard, syncEngine, overlay, pasteAutomation, currentClip } = deps
   let visibleOrder: string[] = []
+  /** Keys pressed in a row: a clip written before the last one was fetched would be pasted in its place. */
+  const turns = new Limiter(1)
 
-  function finishShortcutPaste(autoPaste: boolean): void {
-    if (!autoPaste) return
+  async function finishShortcutPaste(): Promise<void> {
     const isShown = overlay.isOverlayVisible()
     if (isShown) overlay.hideOverlay()
-    setTimeout(pasteAutomation.simulatePaste, isShown ? PASTE_AFTER_HIDE_MS : PASTE_AFTER_SHORTCUT_MS)
+    await wait(isShown ? PASTE_AFTER_HIDE_MS : PASTE_AFTER_SHORTCUT_MS)
+    await pasteAutomation.simulatePaste()
+    await wait(FETCH_MS)
   }
 
   async function pasteItem(item: ClipboardItem, { bumpToFront = true, autoPaste = true }): Promise<boolean> {
@@ -40,17 +47,20 @@ export function createForegroundPaste(deps: ForegroundPasteDeps): ForegroundPast
       console.warn(`[paste-item] ${what}`, (error as Error).message)
       return false
     }
-    if (bumpToFront) clip = library.bumpItem(clip.id) ?? clip
+    if (bumpToFront) {
+      clip = library.bumpItem(clip.id) ?? clip
+      events.toOverlay('clipboard:new', clip)
+    }
     deps.noteLocalCopy()
     void syncEngine.publishCopyEvent(clip)
     currentClip.setCurrentClipboardId(clip.id)
-    finishShortcutPaste(autoPaste && quickPasteAutoPaste !== false)
+    if (autoPaste && quickPasteAutoPaste !== false) await finishShortcutPaste()
     return true
   }
 
   async function pasteItemById(id: string, options = {}): Promise<boolean> {
     const item = library.getItem(id)
-    return item ? pasteItem(item, options) : false
+    return item ? turns.run(() => pasteItem(item, options)) : false
   }
 
   /** What the user sees in the shelf counts; before it was ever shown, the newest clips do. */
@@ -63,13 +73,12 @@ export function createForegroundPaste(deps: ForegroundPasteDeps): ForegroundPast
 
   return {
     pasteItemById,
-    finishShortcutPaste,
     async performQuickPaste(slot) {
       if (!getSettings().quickPasteEnabled) return false
       const item = resolveQuickPasteItem(slot)
       overlayLog(`quick-paste slot ${slot}: ${item ? `id=${item.id}` : 'no item'}`)
       // The order stays, so that the keys go on pointing at the same clips.
-      return item ? pasteItem(item, { bumpToFront: false }) : false
+      return item ? turns.run(() => pasteItem(item, { bumpToFront: false })) : false
     },
     setQuickPasteVisibleOrder(ids) {
       visibleOrder = ids.filter(Boolean).slice(0, QUICK_PASTE_SLOT_COUNT)

@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises'
 import type { Desktop } from '../../platform/desktop.ts'
 import type { PageEvents } from '../bridge/page-events.ts'
 import { track } from '../core/analytics.ts'
@@ -10,8 +11,8 @@ const TRUST_POLL_MS = 800
 const TRUST_GIVE_UP_MS = 120_000
 const LINUX_TOOL_MS = 1500
 /** A key still held down would turn the paste into another shortcut, our own among them. */
-const HELD_KEYS_STEP_MS = 50
-const HELD_KEYS_MS = 1500
+const HELD_KEYS_STEP_MS = 25
+const HELD_KEYS_MS = 5000
 
 const HINTS: Partial<Record<NodeJS.Platform, string>> = {
   darwin:
@@ -57,11 +58,13 @@ export function createPasteAutomation({ desktop, events, tools = systemTools }: 
   let lastNoticeAt = 0
   let trustPoll: NodeJS.Timeout | undefined
 
-  async function pressPasteKeys(): Promise<boolean> {
+  async function pressPasteKeys(areKeysHeld: boolean): Promise<boolean> {
     if (platform === 'darwin')
       return (await run('/usr/bin/osascript', ['-l', 'JavaScript', '-e', MAC_PASTE], { limit: 3500 })).ok
     if (platform === 'win32') return (await run('powershell.exe', sendKeys(120, '^v'), { limit: 2500 })).ok
-    const byX11 = () => run('xdotool', ['key', 'ctrl+v'], { limit: LINUX_TOOL_MS })
+    // Lifts the held keys for the moment. Let go of in that very moment they would stay down, so it is the last resort.
+    const lifting = areKeysHeld ? ['--clearmodifiers'] : []
+    const byX11 = () => run('xdotool', ['key', ...lifting, 'ctrl+v'], { limit: LINUX_TOOL_MS })
     const byWayland = () => run('wtype', ['-M', 'ctrl', '-k', 'v'], { limit: LINUX_TOOL_MS })
     // Under Wayland xdotool can answer that all is well and reach no window.
     const ways = process.env.WAYLAND_DISPLAY ? [byWayland, byX11] : [byX11, byWayland]
@@ -72,29 +75,32 @@ export function createPasteAutomation({ desktop, events, tools = systemTools }: 
     return false
   }
 
-  async function waitForFreeKeys(): Promise<void> {
-    if (platform === 'darwin') return // The script does it by itself.
+  /** Waits until the user has let go of the shortcut; true when keys are held all the same. */
+  async function waitForFreeKeys(): Promise<boolean> {
+    if (platform === 'darwin') return false // The script does it by itself.
     const end = Date.now() + HELD_KEYS_MS
-    while (Date.now() < end && (await keyboard.modifiersHeld().catch(() => false)))
-      await new Promise((resolve) => setTimeout(resolve, HELD_KEYS_STEP_MS))
+    while (await keyboard.modifiersHeld().catch(() => false)) {
+      if (Date.now() > end) return true
+      await wait(HELD_KEYS_STEP_MS)
+    }
+    return false
   }
 
   async function paste(): Promise<void> {
-    await waitForFreeKeys()
-    if (await pressPasteKeys()) return
+    if (await pressPasteKeys(await waitForFreeKeys())) return
     overlayLog('simulatePaste failed: the keystroke could not be sent')
     void track({ type: 'app_error', platform, code: 'paste_automation_failed' })
     notifyPasteFailed()
   }
 
-  function simulatePaste(): void {
+  async function simulatePaste(): Promise<void> {
     if (platform === 'darwin' && !app.isTrusted(false)) {
       overlayLog('simulatePaste skipped: Accessibility not granted')
       notifyPasteFailed()
       return
     }
     void track({ type: 'clipboard_paste', platform })
-    if (platform === 'darwin' || platform === 'win32' || platform === 'linux') void paste()
+    if (platform === 'darwin' || platform === 'win32' || platform === 'linux') await paste()
   }
 
   async function simulateBackspaces(count: number): Promise<void> {

@@ -19,8 +19,10 @@ function shell() {
   const desktop = createMemoryDesktop()
   const overlay = { isOverlayVisible: vi.fn(() => true), hideOverlay: vi.fn() }
   const pasteAutomation = { simulatePaste: vi.fn() }
+  const events = { toOverlay: vi.fn(), toEveryWindow: vi.fn(), toWindow: vi.fn() }
   const deps = {
     desktop,
+    events,
     library,
     clipboard: new SharedClipboard(desktop.clipboard),
     syncEngine: createAccountlessSync({ library, assets: new AssetStore({ rootDir: folder.folder }) }),
@@ -91,4 +93,15 @@ it('quick paste follows the order of the shelf and keeps it', async () => {
   expect(library.getItem(ids[0]!)?.copyCount).toBe(1)
   updateSettings({ quickPasteEnabled: false })
   expect(await paste.performQuickPaste(1)).toBe(false)
+})
+
+it('keys pressed faster than programs paste still bring each its own clip', async () => {
+  const ids = ['x', 'y', 'z'].map((text) => library.upsertItem(textClip(text)).id)
+  const { deps, read, pasteAutomation } = shell()
+  const pasted: string[] = []
+  pasteAutomation.simulatePaste.mockImplementation(async () => void pasted.push((await read()).text()))
+  const paste = createForegroundPaste(deps)
+  await Promise.all(ids.map((id) => paste.pasteItemById(id)))
+  expect(pasted).toEqual(['x', 'y', 'z'])
+  expect(deps.events.toOverlay).toHaveBeenLastCalledWith('clipboard:new', expect.objectContaining({ id: ids[2] }))
 })

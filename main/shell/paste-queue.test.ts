@@ -15,6 +15,20 @@ it('pastes in order, counts, and takes the last one back', async () => {
   expect(queue.getPasteQueueState()).toMatchObject({ ids: ['b', 'c'], total: 2 })
 })
 
+it('keeps count when the key is pressed faster than clips are pasted', async () => {
+  const pasted: string[] = []
+  const queue = createPasteQueue({
+    pasteItemById: async (id) => {
+      await new Promise(setImmediate)
+      return Boolean(pasted.push(id))
+    },
+  })
+  queue.addToPasteQueue(['a', 'b', 'c'])
+  await Promise.all([1, 2, 3].map(() => queue.performPasteQueueNext()))
+  expect(pasted).toEqual(['a', 'b', 'c'])
+  expect(queue.performPasteQueueUndo()).toEqual({ ids: ['c'], position: 1, total: 1, canUndo: false })
+})
+
 it('counts a new series from its first clip, and another program start goes on with it', async () => {
   const queue = createPasteQueue({ pasteItemById: async () => true })
   queue.addToPasteQueue(['a'])

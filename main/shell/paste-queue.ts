@@ -1,3 +1,4 @@
+import { Limiter } from '../capture/limiter.ts'
 import { PersistedStore } from '../core/persisted-store.ts'
 import { overlayLog } from './overlay-log.ts'
 import type { ForegroundPaste, PasteQueue } from './shell-services.ts'
@@ -21,6 +22,8 @@ const named = (ids: readonly unknown[]): string[] =>
 export function createPasteQueue({ pasteItemById }: Pick<ForegroundPaste, 'pasteItemById'>): PasteQueue {
   const store = new PersistedStore<StoredQueue>('paste-queue', EMPTY)
   const read = () => store.read()
+  /** Each paste counts up what the one before it left. */
+  const turns = new Limiter(1)
 
   function setPasteQueue(ids: readonly string[]): void {
     const kept = named(ids)
@@ -35,6 +38,27 @@ export function createPasteQueue({ pasteItemById }: Pick<ForegroundPaste, 'paste
       total: batchTotal || ids.length,
       canUndo: Boolean(lastPastedId),
     }
+  }
+
+  async function pasteNext() {
+    const before = read()
+    const [next, ...rest] = before.ids
+    if (!next) {
+      overlayLog('paste-queue: empty')
+      return getPasteQueueState()
+    }
+    setPasteQueue(rest)
+    const place = `${before.pastedCount + 1} of ${before.batchTotal || before.ids.length}`
+    overlayLog(`paste-queue: pasting next id=${next} (${place})`)
+    if (await pasteItemById(next)) {
+      store.update({ pastedCount: read().pastedCount + 1, lastPastedId: next })
+      return getPasteQueueState()
+    }
+    overlayLog(`paste-queue: paste failed for id=${next}, restoring queue head`)
+    // In front of the queue as it is now: clips may have been added meanwhile.
+    const now = read()
+    store.update({ ids: [next, ...now.ids], batchTotal: Math.max(now.batchTotal, before.batchTotal) })
+    return getPasteQueueState()
   }
 
   return {
@@ -55,26 +79,7 @@ export function createPasteQueue({ pasteItemById }: Pick<ForegroundPaste, 'paste
       const rest = ids.filter((one) => one !== id)
       store.update(rest.length > 0 ? { ids: rest, batchTotal: Math.max(0, batchTotal - 1) } : EMPTY)
     },
-    async performPasteQueueNext() {
-      const before = read()
-      const [next, ...rest] = before.ids
-      if (!next) {
-        overlayLog('paste-queue: empty')
-        return getPasteQueueState()
-      }
-      setPasteQueue(rest)
-      const place = `${before.pastedCount + 1} of ${before.batchTotal || before.ids.length}`
-      overlayLog(`paste-queue: pasting next id=${next} (${place})`)
-      if (await pasteItemById(next)) {
-        store.update({ pastedCount: read().pastedCount + 1, lastPastedId: next })
-        return getPasteQueueState()
-      }
-      overlayLog(`paste-queue: paste failed for id=${next}, restoring queue head`)
-      // In front of the queue as it is now: clips may have been added meanwhile.
-      const now = read()
-      store.update({ ids: [next, ...now.ids], batchTotal: Math.max(now.batchTotal, before.batchTotal) })
-      return getPasteQueueState()
-    },
+    performPasteQueueNext: () => turns.run(pasteNext),
     performPasteQueueUndo() {
       const { ids, batchTotal, pastedCount, lastPastedId } = read()
       if (lastPastedId) {

@@ -89,7 +89,8 @@ export interface UpdateChecker {
 
 /** Keystrokes into the program in front. */
 export interface PasteAutomation {
-  simulatePaste(): void
+  /** Settles, and never fails, when the keys have been sent or nothing could be done. */
+  simulatePaste(): Promise<void>
   simulateBackspaces(count: number): Promise<void>
   notifyPasteFailed(): void
   openMacAccessibilitySettings(): Promise<void>
@@ -103,8 +104,8 @@ export interface TextExpansion {
 
 /** Pastes that need no shelf: the ten quick-paste keys, the queue, the tray's clips. */
 export interface ForegroundPaste {
+  /** One paste at a time, in the order of asking; true once the clip was pasted. */
   pasteItemById(id: string, options?: { bumpToFront?: boolean; autoPaste?: boolean }): Promise<boolean>
-  finishShortcutPaste(autoPaste: boolean): void
   performQuickPaste(slot: number): Promise<boolean>
   setQuickPasteVisibleOrder(ids: readonly string[]): void
   getQuickPasteVisibleOrder(): string[]

@@ -43,7 +43,7 @@ export function createTextExpansion(deps: TextExpansionDeps): TextExpansion {
       const content = terminator === '\t' ? found.body : found.body + terminator
       await writeToClipboard(deps.clipboard, { type: 'text', content }, { plainTextOnly: true })
       await deps.pasteAutomation.simulateBackspaces(found.trigger.length + 1)
-      deps.pasteAutomation.simulatePaste()
+      await deps.pasteAutomation.simulatePaste()
       void track({ type: 'text_expansion_fired', platform: process.platform })
       await new Promise((resolve) => setTimeout(resolve, DEAF_AFTER_PASTE_MS))
     } catch (error) {
