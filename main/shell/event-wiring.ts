@@ -22,24 +22,30 @@ interface RecentCapture {
 const copyKind = (type: ClipType) =>
   type === 'image' ? 'image' : type === 'file' ? 'files' : type === 'url' ? 'link' : 'text'
 
-/** One line for each stored clip, written when its source is known or does not come; never with its content. */
+/** One line for each clip that is kept, written when its source is known or does not come; never with its content. */
 function createCaptureLog() {
   const waiting = new Map<string, NodeJS.Timeout>()
-  return ({ id, type, sourceApp }: ClipboardItem, sourceKnown: boolean) => {
-    const write = () => {
-      waiting.delete(id)
-      console.log(`[clipboard] stored ${id} (${type}) from ${sourceApp ?? 'an unknown source'}`)
-    }
+  const forget = (id: string) => {
     clearTimeout(waiting.get(id))
-    if (sourceKnown) write()
-    else waiting.set(id, setTimeout(write, SOURCE_WAIT_MS))
+    waiting.delete(id)
+  }
+  return {
+    forget,
+    note({ id, type, sourceApp }: ClipboardItem, sourceKnown: boolean) {
+      forget(id)
+      const write = () => {
+        forget(id)
+        console.log(`[clipboard] stored ${id} (${type}) from ${sourceApp ?? 'an unknown source'}`)
+      }
+      if (sourceKnown) write()
+      else waiting.set(id, setTimeout(write, SOURCE_WAIT_MS))
+    },
   }
 }
 
 /** What happens when a copy was stored, and again when its source application is known. */
-export function createCaptureHandler(services: CoreServices, pushes: CloudPushSchedule) {
+export function createCaptureHandler(services: CoreServices, pushes: CloudPushSchedule, log = createCaptureLog()) {
   const { library, syncEngine, events, currentClip, tray, embeddingService, noteLocalCopy } = services
-  const logCapture = createCaptureLog()
   let recent: RecentCapture | null = null
 
   function dropTransientPredecessor(next: ClipboardItem, now: number): void {
@@ -64,7 +70,7 @@ export function createCaptureHandler(services: CoreServices, pushes: CloudPushSc
   }
 
   return function handleCapturedClip(clip: ClipboardItem, sourceKnown = false): void {
-    logCapture(clip, sourceKnown)
+    log.note(clip, sourceKnown)
     const { cloudSyncEnabled } = getSettings()
     const isPushed = cloudSyncEnabled && clip.type !== 'file'
     if (sourceKnown) {
@@ -97,7 +103,8 @@ function wireMonitor(services: CoreServices, pushes: CloudPushSchedule): void {
         clips.map(({ id }) => id),
       )
   }
-  monitor.setOnCapture(createCaptureHandler(services, pushes))
+  const log = createCaptureLog()
+  monitor.setOnCapture(createCaptureHandler(services, pushes, log))
   monitor.setOnCaptureStart(() => events.toOverlay('clipboard:capturing', true))
   monitor.setOnCaptureSettled(() => events.toOverlay('clipboard:capturing', false))
   monitor.setOnClipProgress(({ id, loaded, total, done, clear }) =>
@@ -105,6 +112,7 @@ function wireMonitor(services: CoreServices, pushes: CloudPushSchedule): void {
   )
   monitor.setOnRetained(tellDeleted)
   monitor.setOnRejectedCapture((clip) => {
+    log.forget(clip.id)
     pushes.forget(clip.id)
     if (getSettings().cloudSyncEnabled) void syncEngine.deleteItem(clip)
     tellDeleted([clip])
