@@ -70,9 +70,10 @@ test('a switch is stored at once and says so, or goes back and says why', async 
   await close()
 })
 
-test('a number stays a number in a list of choices', async () => {
+test('a choice from a list is stored as its option has it', async () => {
   const { page, core, close } = await open('/settings?setting=paste')
-  await page.getByRole('combobox', { name: 'Quick paste uses' }).selectOption('Pinned')
+  await page.getByRole('button', { name: 'Quick paste uses' }).click()
+  await page.getByRole('menuitemradio', { name: 'Pinned' }).click()
   await expect.poll(() => core.callsOf('settings:update')).toEqual([[{ quickPasteSource: 'pinned' }]])
   await close()
 })
