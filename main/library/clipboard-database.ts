@@ -48,9 +48,15 @@ export class ClipboardDatabase {
     const path = dbPath || join(folder, 'vellumate.db')
     mkdirSync(dirname(path), { recursive: true })
     this.store = new Store(path, folder, createAtRestCipher(folder, secrets))
-    migrate(this.store)
-    seedSystemCollections(this.store)
-    this.prepareRows()
+    try {
+      migrate(this.store)
+      seedSystemCollections(this.store)
+      this.prepareRows()
+    } catch (error) {
+      // A damaged file can only be replaced once nobody holds it.
+      this.close()
+      throw error
+    }
   }
 
   private on<Rest extends unknown[], Result>(operation: (store: Store, ...rest: Rest) => Result) {

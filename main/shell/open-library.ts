@@ -2,9 +2,11 @@ import { track } from '../core/analytics.ts'
 import { addCrashBreadcrumb, recordError } from '../core/crash-reporting.ts'
 import { ClipboardDatabase } from '../library/clipboard-database.ts'
 import {
+  type DatabaseHealthResult,
   ensureDatabaseHealthy,
   isNativeModuleLoadError,
   nativeSqliteLoadUserMessage,
+  runBackgroundIntegrityCheck,
 } from '../library/database-health.ts'
 import type { Desktop } from '../../platform/desktop.ts'
 import { defaultDatabasePath, RESTORED_NOTICE } from './maintenance.ts'
@@ -29,20 +31,38 @@ async function sayWhyNot({ dialogs }: Desktop, error: unknown): Promise<void> {
   await dialogs.errorBox(title, message)
 }
 
-/** Checks the library's file, brings back the newest backup of a damaged one, and opens it; null when it can't be opened. */
-export async function openLibrary(desktop: Desktop, path: string): Promise<ClipboardDatabase | null> {
-  const health = await ensureDatabaseHealthy(path || defaultDatabasePath())
-  const restored = Boolean(health.restoredFrom)
-  const unrecoverable = Boolean(health.unrecoverable)
-  overlayConsoleLog(`step: db health check done (ok=${health.ok} restored=${restored} unrecoverable=${unrecoverable})`)
+/** A file that looks well from outside can still be damaged where opening it first looks. */
+async function openOrRestore(
+  path: string,
+  health: DatabaseHealthResult,
+  open: () => ClipboardDatabase,
+): Promise<ClipboardDatabase> {
+  try {
+    return open()
+  } catch (error) {
+    if (isNativeModuleLoadError(error)) throw error
+    overlayConsoleLog(`step: database did not open (${(error as Error).message}); looking into it`)
+    await runBackgroundIntegrityCheck(path, (restoredFrom) =>
+      Object.assign(health, restoredFrom ? { restoredFrom } : { unrecoverable: true }),
+    )
+    return open()
+  }
+}
 
+/** Checks the library's file, brings back the newest backup of a damaged one, and opens it; null when it can't be opened. */
+export async function openLibrary(desktop: Desktop, databasePath: string): Promise<ClipboardDatabase | null> {
+  const path = databasePath || defaultDatabasePath()
+  const health = await ensureDatabaseHealthy(path)
   let library: ClipboardDatabase
   try {
-    library = new ClipboardDatabase(path || undefined, { secrets: desktop.secrets })
+    library = await openOrRestore(path, health, () => new ClipboardDatabase(path, { secrets: desktop.secrets }))
   } catch (error) {
     await sayWhyNot(desktop, error)
     return null
   }
+  const restored = Boolean(health.restoredFrom)
+  const unrecoverable = Boolean(health.unrecoverable)
+  overlayConsoleLog(`step: db health check done (ok=${health.ok} restored=${restored} unrecoverable=${unrecoverable})`)
   overlayConsoleLog('step: database opened')
   addCrashBreadcrumb('database', restored ? 'restored_backup' : unrecoverable ? 'recovery_failed' : 'opened')
 
