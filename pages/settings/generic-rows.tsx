@@ -11,7 +11,7 @@ import { useAppSettings, useModel } from './settings-model.ts'
 import { panelForItem, useNav } from './settings-navigation.ts'
 
 /** A setting as the value of a choice: a number, or text. */
-export function settingValue(settings: AppSettings, key: keyof AppSettings, fallback?: string | number) {
+function settingValue(settings: AppSettings, key: keyof AppSettings, fallback?: string | number) {
   const value = settings[key] ?? fallback
   return typeof value === 'number' ? value : String(value ?? '')
 }

@@ -5,7 +5,7 @@ function fold(text: string): string {
 }
 
 /** Where the words of a query begin a word of the text: ranges from start to end, in order and apart. */
-export function highlightRanges(text: string, query: string): [start: number, end: number][] {
+function highlightRanges(text: string, query: string): [start: number, end: number][] {
   const folded = fold(text)
   const words = new Set(
     fold(query)

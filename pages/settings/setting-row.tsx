@@ -17,7 +17,7 @@ const ADVANCED_OPENS_MS = 240
 /** What can take the focus; of a group of choices, the one that Tab would reach. */
 const FOCUSABLE = ':is(button, input, textarea, select):enabled:not([tabindex="-1"]), [tabindex="0"]'
 
-export const rowDomId = (itemId: string) => `setting-${getSettingItem(itemId)?.deepLink ?? itemId.replaceAll('.', '-')}`
+const rowDomId = (itemId: string) => `setting-${getSettingItem(itemId)?.deepLink ?? itemId.replaceAll('.', '-')}`
 
 /** Brings the row to the middle of the pane and its control into focus, each time the window is sent to it. */
 function useBroughtIntoView(row: RefObject<HTMLElement | null>, seq: number | undefined) {

@@ -17,7 +17,7 @@ export const SETTINGS_PANEL_VIEWS = {
 
 export type SettingsPanelId = keyof typeof SETTINGS_PANEL_VIEWS
 
-export const isSettingsPanel = (value: unknown): value is SettingsPanelId =>
+const isSettingsPanel = (value: unknown): value is SettingsPanelId =>
   typeof value === 'string' && Object.hasOwn(SETTINGS_PANEL_VIEWS, value)
 
 /** Somewhere to go in the window. */
@@ -57,7 +57,7 @@ export function panelForItem(itemId: string): SettingsPanelId | null {
 }
 
 /** What a link to a setting opens besides showing its row; never anything that cannot be undone. */
-export function openActionFor(itemId: string): NavTarget['open'] {
+function openActionFor(itemId: string): NavTarget['open'] {
   const item = getSettingItem(itemId)
   if (!item?.deepLinkOpens || item.destructive) return null
   const panel = panelForItem(itemId)
@@ -65,18 +65,18 @@ export function openActionFor(itemId: string): NavTarget['open'] {
   return item.kind === 'action' ? { kind: 'dialog', item: itemId } : null
 }
 
-export const firstGroup = (context: SettingsContext): SettingsGroupId =>
+const firstGroup = (context: SettingsContext): SettingsGroupId =>
   groupsForPlatform('desktop', context)[0]?.id ?? 'account'
 
 const listedGroup = (group: SettingsGroupId | null | undefined, context: SettingsContext): SettingsGroupId =>
   groupsForPlatform('desktop', context).find(({ id }) => id === group)?.id ?? firstGroup(context)
 
-export function isRowShown(itemId: string, context: SettingsContext): boolean {
+function isRowShown(itemId: string, context: SettingsContext): boolean {
   const rows = itemsForGroup(getSettingItem(itemId)?.group ?? '', 'desktop', context)
   return rows.some((row) => row.item.id === itemId && !row.signInPrompt)
 }
 
-export function navTargetForItem(itemId: string, context: SettingsContext, open: boolean): NavTarget {
+function navTargetForItem(itemId: string, context: SettingsContext, open: boolean): NavTarget {
   const group = listedGroup(getSettingItem(itemId)?.group, context)
   if (!isRowShown(itemId, context)) return { group, item: null, open: null }
   return { group, item: itemId, open: open ? openActionFor(itemId) : null }
@@ -105,8 +105,7 @@ export function applyNavTarget(state: NavState, { group, item, open }: NavTarget
   }
 }
 
-export const linkFromLocation = ({ path, query, fragment }: Route) =>
-  `${path === '/' ? '/settings' : path}${query}${fragment}`
+const linkFromLocation = ({ path, query, fragment }: Route) => `${path === '/' ? '/settings' : path}${query}${fragment}`
 
 /** Where the window is; it follows the links that the core sends it to. */
 export function useSettingsNav(context: SettingsContext | null): SettingsNav {

@@ -28,15 +28,15 @@ export interface ResolvedSetting {
   signInPrompt: boolean
 }
 
-export const SIGN_IN_ID = 'account.signIn'
+const SIGN_IN_ID = 'account.signIn'
 
 export const sectionOf = (item: SettingItem): SettingsSection | undefined =>
   getSettingsGroup(item.group)?.sections.find(({ id }) => id === item.section)
 
-export const visibleConditions = (item: SettingItem, platform: SettingsPlatform): readonly SettingCondition[] =>
+const visibleConditions = (item: SettingItem, platform: SettingsPlatform): readonly SettingCondition[] =>
   item.visibleWhenByPlatform?.[platform] ?? item.visibleWhen ?? []
 
-export const enabledConditions = (item: SettingItem, platform: SettingsPlatform): readonly SettingCondition[] =>
+const enabledConditions = (item: SettingItem, platform: SettingsPlatform): readonly SettingCondition[] =>
   item.enabledWhenByPlatform?.[platform] ?? item.enabledWhen ?? []
 
 const isOn = (systems: readonly DesktopOs[] | undefined, os: DesktopOs | undefined) =>
@@ -53,7 +53,7 @@ export function availableFor(item: SettingItem, platform: SettingsPlatform, cont
   return isOn(item.desktopOs, context.os)
 }
 
-export function isSettingVisible(item: SettingItem, platform: SettingsPlatform, context: SettingsContext): boolean {
+function isSettingVisible(item: SettingItem, platform: SettingsPlatform, context: SettingsContext): boolean {
   if (!availableFor(item, platform, context)) return false
   if (context.signedIn ? item.signedOutOnly : item.requiresSignIn) return false
   return visibleConditions(item, platform).every((condition) => conditionHolds(condition, context))
@@ -77,7 +77,7 @@ export const resolveLearnMore = (
   os: DesktopOs | undefined,
 ): string | undefined => (os && item.learnMoreByOs?.[os]) ?? item.learnMoreByPlatform?.[platform] ?? item.learnMore
 
-export function optionsFor(item: SettingItem, platform: SettingsPlatform, os: DesktopOs | undefined): ResolvedOption[] {
+function optionsFor(item: SettingItem, platform: SettingsPlatform, os: DesktopOs | undefined): ResolvedOption[] {
   return (item.options ?? [])
     .filter((option) => (option.platforms?.includes(platform) ?? true) && isOn(option.desktopOs, os))
     .map(({ value, label, labelByPlatform, custom }) => ({

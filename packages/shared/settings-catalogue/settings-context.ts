@@ -28,7 +28,7 @@ export interface SettingsContext {
   conditions: Readonly<Record<FlagCondition, boolean>>
 }
 
-export interface SettingsFacts {
+interface SettingsFacts {
   settings: AppSettings
   sync: SyncState
   /** As the bridge reports it: "darwin", "win32", "linux" or another. */

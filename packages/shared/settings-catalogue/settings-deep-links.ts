@@ -37,7 +37,7 @@ const LEGACY_MOBILE_TABS: Partial<Record<string, SettingsTarget>> = {
 }
 
 /** The place that a word in a link names: a setting by its link name or id, or a group. */
-export function targetFromId(text: string): SettingsTarget {
+function targetFromId(text: string): SettingsTarget {
   const name = text.trim().toLowerCase()
   const item = itemNamedInLink(name)
   if (item) return { group: item.group, item: item.id }
