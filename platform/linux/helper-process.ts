@@ -47,6 +47,8 @@ function hasEnded(pid: number): boolean {
   }
 }
 
+class NoDisplayError extends Error {}
+
 /**
  * The process behind all windows: GTK and WebKit, run by GJS. It is started again when it is lost; calls made in the
  * meantime wait for the new one.
@@ -55,6 +57,7 @@ export class HelperProcess {
   readonly #served: Served<CoreOperations> = {}
   readonly #restarted: (() => void)[] = []
   readonly #lost: ((gone: ChildGone) => void)[] = []
+  #sessionOver = () => {}
   readonly #waiting: (() => void)[] = []
   readonly #respawns: number[] = []
   #wire: HelperWire | undefined
@@ -76,14 +79,19 @@ export class HelperProcess {
     this.#lost.push(listener)
   }
 
+  /** The display went away while the program ran: its user has logged out. */
+  onSessionOver(listener: () => void): void {
+    this.#sessionOver = listener
+  }
+
   /** Fails when there is no display or GJS is missing. */
   async start(wish: HelperStart): Promise<HelperFacts> {
     const { child, wire } = this.#spawn()
     const failed = new Promise<never>((_resolve, reject) => {
       child.once('error', reject)
       child.once('exit', (code) => {
-        const reason = code === NO_DISPLAY ? 'found no display to show itself on' : 'could not reach the desktop'
-        reject(new Error(`Vellumate ${reason}.`))
+        if (code === NO_DISPLAY) reject(new NoDisplayError('Vellumate found no display to show itself on.'))
+        else reject(new Error('Vellumate could not reach the desktop.'))
       })
     })
     const facts = await Promise.race([wire.ask('start', wish), failed])
@@ -132,6 +140,7 @@ export class HelperProcess {
       if (this.#ending) return
       this.#respawns.push(Date.now())
       this.start(wish).catch((error: Error) => {
+        if (error instanceof NoDisplayError) return this.#sessionOver()
         console.error(`[desktop] the helper did not start again: ${error.message}`)
         this.#respawn(wish)
       })

@@ -81,6 +81,7 @@ export function createLinuxDesktop({ updateKey }: LinuxDesktopOptions = {}): Des
     await screen.begin(facts.look, facts.systemDark)
   }
   const app = new LinuxApp(start, () => helper.endNow())
+  helper.onSessionOver(() => app.quit())
   helper.onLost((gone) => {
     app.emit('child-gone', gone)
     windows.loseAll()
