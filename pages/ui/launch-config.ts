@@ -1,19 +1,17 @@
 import { useEffect, useState } from 'react'
+import { DEFAULT_LAUNCH_CONFIG, parseLaunchConfig } from '../../packages/shared/launch-config.ts'
 import type { LaunchConfig } from '../../packages/shared/vellumate-api.ts'
 import { core } from '../bridge/vellumate.ts'
 
-/** What holds until the core has said otherwise: nothing is promised that may not be open yet. */
-const UNKNOWN: LaunchConfig = { waitlistMode: false, mobileWaitlistMode: true, affiliatesEnabled: false }
-
 /** Which parts of the product are open to everybody by now. */
 export function useLaunchConfig(): { config: LaunchConfig; ready: boolean } {
-  const [state, setState] = useState({ config: UNKNOWN, ready: false })
+  const [state, setState] = useState({ config: DEFAULT_LAUNCH_CONFIG, ready: false })
   useEffect(() => {
     core()
       .launch.getConfig()
       .then(
-        (config) => setState({ config: { ...UNKNOWN, ...config }, ready: true }),
-        () => setState({ config: UNKNOWN, ready: true }),
+        (config) => setState({ config: parseLaunchConfig(config), ready: true }),
+        () => setState({ config: DEFAULT_LAUNCH_CONFIG, ready: true }),
       )
   }, [])
   return state

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { WEB_SITE_URL } from '../app-constants.ts'
 import { fillPlaceholders, needsConfirm, resolveConfirmCopy } from './confirm-copy.ts'
 import { groupsForPlatform, itemsForGroup, resolve, resolveLearnMore } from './resolve-settings.ts'
 import type { SettingItem } from './setting-item.ts'
@@ -31,7 +32,7 @@ const SIGNED_OUT = {
   appearance: 'theme cardSize trayIcon shelfLayout shelfSize',
   library:
     'snippets collections retention recentlyDeleted export import backup restoreBackup databaseLocation clearHistory',
-  help: 'sendFeedback featureRequests logs updates autoUpdate version resetSettings',
+  help: `sendFeedback featureRequests logs updates autoUpdate version ${WEB_SITE_URL ? 'privacyPolicy terms ' : ''}resetSettings`,
 }
 
 test.each([
@@ -102,7 +103,7 @@ test('an account has the rows that its kind of sign-in and its rights allow', ()
   expect(shown(member, 'account')).toEqual(['profile signOut deleteAccount'])
   const admin = contextOf({ sync: { userId: 'u1', isAdmin: true, hasPasswordAuth: true }, hasReferralCode: true })
   expect(shown(admin, 'account')).toEqual(['profile changePassword invite signOut deleteAccount'])
-  expect(shown(admin, 'help')[0]).toMatch(/devOnboardingPreview devUpdatePreview devV2Ui$/)
+  expect(shown(admin, 'help')[0]).toContain('devOnboardingPreview devUpdatePreview devV2Ui')
 })
 
 test('words for the encryption state win over those for the system, and these over those for the platform', () => {
