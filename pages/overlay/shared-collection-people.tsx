@@ -76,20 +76,22 @@ function People({ collection }: { collection: Collection }) {
                 <CloseIcon size={11} />
               </button>
             ))}
-          <Input
-            aria-label="Add by email"
-            placeholder="Add by email…"
-            value={email}
-            onChange={(event) => setEmail(event.target.value)}
-            onKeyDown={(event) => {
-              if (event.key === 'Enter' && !event.nativeEvent.isComposing) void add()
-            }}
-          />
-          {busy ? (
-            <Spinner size={14} label="Changing the people" />
-          ) : (
-            <IconButton icon={UserPlusIcon} label="Add person" size="sm" onClick={() => void add()} />
-          )}
+          <div className="shared-people-add">
+            <Input
+              aria-label="Add by email"
+              placeholder="Add by email…"
+              value={email}
+              onChange={(event) => setEmail(event.target.value)}
+              onKeyDown={(event) => {
+                if (event.key === 'Enter' && !event.nativeEvent.isComposing) void add()
+              }}
+            />
+            {busy ? (
+              <Spinner size={14} label="Changing the people" />
+            ) : (
+              <IconButton icon={UserPlusIcon} label="Add person" size="sm" onClick={() => void add()} />
+            )}
+          </div>
         </>
       )}
     </div>
