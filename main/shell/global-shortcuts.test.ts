@@ -20,7 +20,7 @@ function shortcuts(taken: string[] = []) {
   vi.spyOn(port, 'unregister').mockImplementation(async (keys) => keys.forEach((key) => registered.delete(key)))
   vi.spyOn(port, 'isRegistered').mockImplementation(async (keys) => keys.map((key) => registered.has(key)))
   const press = (key: string) => registered.has(key) && port.emit('pressed', key, 0)
-  return { overlay, registered, press, global: createGlobalShortcuts({ desktop, overlay }) }
+  return { overlay, port, registered, press, global: createGlobalShortcuts({ desktop, overlay }) }
 }
 
 const SUMMON = 'CommandOrControl+Shift+V'
@@ -71,6 +71,34 @@ it('brings back what the system dropped, and the old shortcut after a refused ne
   expect(registered.size).toBe(22)
   expect(await global.tryRegisterShortcut('Alt+F4')).toBe(false)
   expect(registered.has(SUMMON)).toBe(true)
+})
+
+it('gives one of our own keys to another of our shortcuts', async () => {
+  const { global } = shortcuts()
+  const settings = getSettings()
+  await global.registerAllShortcuts(settings)
+  const { globalShortcut: pasteQueueAccelerator, pasteQueueAccelerator: globalShortcut } = settings
+  const swapped = { ...settings, globalShortcut, pasteQueueAccelerator }
+  expect(await global.registerAllShortcuts(swapped)).toMatchObject({ overlay: true, pasteQueue: true })
+})
+
+it('goes back to the slots that it held when a new prefix is refused', async () => {
+  const { global, registered } = shortcuts(['Alt+9'])
+  await global.registerAllShortcuts(getSettings())
+  expect((await global.tryRegisterQuickPastePrefix('Control+Alt')).ok).toBe(10)
+  expect(await global.tryRegisterQuickPastePrefix('Alt')).toEqual({ ok: 0, failed: ['Alt+9'] })
+  expect(registered.has('Control+Alt+9')).toBe(true)
+  expect(registered.has('Control+Shift+9')).toBe(false)
+})
+
+it('outlives a desktop that is out of reach for a while', async () => {
+  const { global, port, registered } = shortcuts()
+  await global.registerAllShortcuts(getSettings())
+  vi.mocked(port.isRegistered).mockRejectedValue(new Error('no answer'))
+  vi.mocked(port.unregister).mockRejectedValueOnce(new Error('no answer'))
+  expect(await global.reregisterShortcutIfLost()).toBe(false)
+  registered.clear()
+  expect(await global.registerAllShortcuts(getSettings())).toMatchObject({ overlay: true, pasteQueue: true })
 })
 
 it('treats a prefix that makes no sense as no slots', async () => {

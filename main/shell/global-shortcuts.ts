@@ -1,13 +1,19 @@
 import {
   QUICK_PASTE_SLOT_COUNT,
-  quickPasteAcceleratorForSlot,
+  quickPasteAccelerators,
   quickPasteAcceleratorsForSlot,
 } from '../../packages/shared/quick-paste-accelerators.ts'
 import type { Desktop } from '../../platform/desktop.ts'
 import { track } from '../core/analytics.ts'
 import { getSettings } from '../core/settings-store.ts'
 import { overlayLog } from './overlay-log.ts'
-import type { GlobalShortcuts, Overlay, QuickPasteRegistration, ShortcutSettings } from './shell-services.ts'
+import type {
+  GlobalShortcuts,
+  Overlay,
+  QuickPasteRegistration,
+  ShortcutRegistration,
+  ShortcutSettings,
+} from './shell-services.ts'
 
 /** Where the numbers have worked on a Mac in every version. */
 const MAC_PREFIXES = ['Command+Alt', 'Alt+Shift']
@@ -15,8 +21,10 @@ const NO_SLOTS: QuickPasteRegistration = { ok: 0, failed: [] }
 
 type Kind = 'overlay' | 'quick-paste' | 'paste-queue'
 
-interface Held {
-  kind: Kind
+/** What a key of ours does, and how log and usage figures name it. */
+interface Press {
+  line: string
+  action: string
   act: () => void
 }
 
@@ -39,15 +47,23 @@ export interface GlobalShortcutsDeps {
 export function createGlobalShortcuts({ desktop, overlay }: GlobalShortcutsDeps): GlobalShortcuts {
   const { shortcuts: port } = desktop
   const { platform } = desktop.app.info
-  const held = new Map<string, Held>()
+  const held = new Map<string, Press & { kind: Kind }>()
+  /** The prefix whose ten slots are held, if any. */
+  let slotPrefix = ''
   /** A key that stays taken is tried every few seconds, and written down once. */
-  const outcomes = new Map<string, boolean>()
+  const lastNotes = new Map<string, string>()
   let isPaused = false
   let onSlot: (slot: number) => void = () => {}
   let onQueueNext: () => void = () => {}
   let queue: Promise<unknown> = Promise.resolve()
 
-  port.on('pressed', (accelerator) => held.get(accelerator)?.act())
+  port.on('pressed', (accelerator) => {
+    const press = held.get(accelerator)
+    if (!press) return
+    overlayLog(press.line)
+    void track({ type: 'shortcut_used', platform, action: press.action })
+    press.act()
+  })
 
   function inTurn<Answer>(change: () => Promise<Answer>): Promise<Answer> {
     const turn = queue.then(change)
@@ -55,37 +71,70 @@ export function createGlobalShortcuts({ desktop, overlay }: GlobalShortcutsDeps)
     return turn
   }
 
-  const heldOf = (kind: Kind) => [...held].filter(([, one]) => one.kind === kind).map(([accelerator]) => accelerator)
-
-  async function release(kind: Kind): Promise<string[]> {
-    const accelerators = heldOf(kind)
-    for (const accelerator of accelerators) held.delete(accelerator)
-    if (accelerators.length > 0) await port.unregister(accelerators)
-    return accelerators
+  function note(accelerator: string, text: string): void {
+    if (lastNotes.get(accelerator) !== text) overlayLog(text)
+    lastNotes.set(accelerator, text)
   }
 
-  async function hold(kind: Kind, accelerator: string, action: string, act: () => void): Promise<boolean> {
-    const ok = accelerator !== '' && !held.has(accelerator) && (await port.register(accelerator))
-    if (outcomes.get(accelerator) !== ok) overlayLog(`register ${kind} (${accelerator}) → ok=${ok}`)
-    outcomes.set(accelerator, ok)
-    if (!ok) return false
-    const run = () => {
-      overlayLog(`${kind} shortcut fired: ${accelerator}`)
-      void track({ type: 'shortcut_used', platform, action })
-      act()
-    }
-    held.set(accelerator, { kind, act: run })
+  const heldOf = (...kinds: Kind[]) =>
+    [...held].filter(([, { kind }]) => kinds.includes(kind)).map(([accelerator]) => accelerator)
+
+  async function release(...kinds: Kind[]): Promise<void> {
+    const accelerators = heldOf(...kinds)
+    for (const accelerator of accelerators) held.delete(accelerator)
+    if (kinds.includes('quick-paste')) slotPrefix = ''
+    if (accelerators.length === 0) return
+    // A desktop out of reach holds no keys either.
+    await port
+      .unregister(accelerators)
+      .catch((error: Error) => console.warn('[shortcut] keys were not released:', error.message))
+  }
+
+  async function hold(kind: Kind, accelerator: string, press: Press): Promise<boolean> {
+    if (!accelerator || held.has(accelerator) || !(await port.register(accelerator))) return false
+    held.set(accelerator, { ...press, kind })
     return true
+  }
+
+  async function isLost(accelerators: readonly string[]): Promise<boolean> {
+    try {
+      return (await port.isRegistered(accelerators)).includes(false)
+    } catch {
+      return false // The desktop is out of reach; the next check asks again.
+    }
   }
 
   async function registerOverlay(accelerator: string): Promise<boolean> {
     await release('overlay')
-    return hold('overlay', accelerator, 'toggle_overlay', () => overlay.toggleOverlay(getSettings()))
+    const ok = await hold('overlay', accelerator, {
+      line: `shortcut callback fired: ${accelerator}`,
+      action: 'toggle_overlay',
+      act: () => overlay.toggleOverlay(getSettings()),
+    })
+    const isRegistered = ok && !(await isLost([accelerator]))
+    note(accelerator, `registerGlobalShortcut(${accelerator}) → ok=${ok} isRegistered=${isRegistered}`)
+    return ok
   }
 
   async function registerQueue(accelerator: string): Promise<boolean> {
     await release('paste-queue')
-    return hold('paste-queue', accelerator, 'paste_queue_next', () => onQueueNext())
+    const ok = await hold('paste-queue', accelerator, {
+      line: `paste-queue shortcut fired: ${accelerator}`,
+      action: 'paste_queue_next',
+      act: () => onQueueNext(),
+    })
+    note(accelerator, `registerPasteQueueShortcut(${accelerator}) → ok=${ok}`)
+    return ok
+  }
+
+  async function registerSlot(slot: number, accelerator: string): Promise<boolean> {
+    const ok = await hold('quick-paste', accelerator, {
+      line: `quick-paste shortcut fired: slot ${slot} (${accelerator})`,
+      action: `quick_paste_${slot}`,
+      act: () => onSlot(slot),
+    })
+    note(accelerator, `registerQuickPaste(${accelerator}) → ok=${ok}`)
+    return ok
   }
 
   /** All ten or none: half a row of numbers would paste the wrong clips. */
@@ -95,52 +144,49 @@ export function createGlobalShortcuts({ desktop, overlay }: GlobalShortcutsDeps)
     for (let slot = 1; slot <= QUICK_PASTE_SLOT_COUNT; slot++) {
       const [primary, ...others] = slotAccelerators(prefix, slot, platform)
       if (!primary) return NO_SLOTS
-      const act = () => onSlot(slot)
-      const action = `quick_paste_${slot}`
-      if (!(await hold('quick-paste', primary, action, act))) failed.push(primary)
-      for (const accelerator of others) await hold('quick-paste', accelerator, action, act)
+      if (!(await registerSlot(slot, primary))) failed.push(primary)
+      for (const accelerator of others) await registerSlot(slot, accelerator)
     }
-    if (failed.length === 0) return { ok: QUICK_PASTE_SLOT_COUNT, failed }
-    await release('quick-paste')
-    return { ok: 0, failed }
+    if (failed.length > 0) {
+      await release('quick-paste')
+      return { ok: 0, failed }
+    }
+    slotPrefix = prefix
+    return { ok: QUICK_PASTE_SLOT_COUNT, failed }
   }
 
-  async function registerAll(settings: ShortcutSettings) {
+  async function registerAll(settings: ShortcutSettings): Promise<ShortcutRegistration> {
+    // First of all of them: the settings may give one of our keys to another of our shortcuts.
+    await release('overlay', 'quick-paste', 'paste-queue')
     if (isPaused) return { overlay: false, quickPaste: null, pasteQueue: false }
-    const shown = await registerOverlay(settings.globalShortcut)
-    let quickPaste: QuickPasteRegistration | null = null
-    if (settings.quickPasteEnabled) quickPaste = await registerSlots(settings.quickPasteAcceleratorPrefix)
-    else await release('quick-paste')
-    let pasteQueue = false
-    if (settings.pasteQueueEnabled) pasteQueue = await registerQueue(settings.pasteQueueAccelerator)
-    else await release('paste-queue')
-    return { overlay: shown, quickPaste, pasteQueue }
-  }
-
-  async function isLost(accelerators: readonly string[]): Promise<boolean> {
-    return accelerators.length > 0 && (await port.isRegistered(accelerators)).includes(false)
+    return {
+      overlay: await registerOverlay(settings.globalShortcut),
+      quickPaste: settings.quickPasteEnabled ? await registerSlots(settings.quickPasteAcceleratorPrefix) : null,
+      pasteQueue: settings.pasteQueueEnabled && (await registerQueue(settings.pasteQueueAccelerator)),
+    }
   }
 
   /** The system drops registrations now and then, after sleep above all. */
   async function restoreLost(): Promise<boolean> {
     if (isPaused) return false
-    const settings = getSettings()
+    const { quickPasteEnabled, quickPasteAcceleratorPrefix: prefix, ...settings } = getSettings()
     let restored = false
+
     const [overlayKey] = heldOf('overlay')
     if (overlayKey && (await isLost([overlayKey]))) {
       console.warn('[shortcut] overlay registration lost; re-registering:', overlayKey)
       restored = await registerOverlay(overlayKey)
     }
-    const prefix = settings.quickPasteAcceleratorPrefix
-    const slots = Array.from({ length: QUICK_PASTE_SLOT_COUNT }, (_, index) => index + 1)
-    const primaries = prefix ? slots.map((slot) => quickPasteAcceleratorForSlot(prefix, slot)) : []
-    if (settings.quickPasteEnabled && primaries.length > 0) {
-      const areHeld = primaries.every((accelerator) => held.has(accelerator))
-      if (!areHeld || (await isLost(primaries))) {
+
+    // Slots that another program's key kept us from are tried again each time.
+    if (quickPasteEnabled && prefix) {
+      const areHeld = slotPrefix === prefix
+      if (!areHeld || (await isLost(quickPasteAccelerators(prefix)))) {
         if (areHeld) console.warn('[shortcut] quick-paste registration lost; re-registering:', prefix)
         restored = (await registerSlots(prefix)).ok > 0 || restored
       }
     }
+
     const [queueKey] = heldOf('paste-queue')
     if (settings.pasteQueueEnabled && queueKey && (await isLost([queueKey]))) {
       console.warn('[shortcut] paste-queue registration lost; re-registering:', queueKey)
@@ -153,11 +199,7 @@ export function createGlobalShortcuts({ desktop, overlay }: GlobalShortcutsDeps)
     registerAllShortcuts: (settings) => inTurn(() => registerAll(settings)),
     pauseAllShortcuts() {
       isPaused = true
-      return inTurn(async () => {
-        await release('overlay')
-        await release('quick-paste')
-        await release('paste-queue')
-      })
+      return inTurn(() => release('overlay', 'quick-paste', 'paste-queue'))
     },
     resumeAllShortcuts(settings) {
       isPaused = false
@@ -166,7 +208,7 @@ export function createGlobalShortcuts({ desktop, overlay }: GlobalShortcutsDeps)
     reregisterShortcutIfLost: () => inTurn(restoreLost),
     tryRegisterShortcut: (accelerator) =>
       inTurn(async () => {
-        const [before] = await release('overlay')
+        const [before] = heldOf('overlay')
         const ok = await registerOverlay(accelerator)
         // While a new shortcut is being recorded none of ours may work, this one included.
         if (isPaused) await release('overlay')
@@ -175,11 +217,10 @@ export function createGlobalShortcuts({ desktop, overlay }: GlobalShortcutsDeps)
       }),
     tryRegisterQuickPastePrefix: (prefix) =>
       inTurn(async () => {
-        const before = getSettings().quickPasteAcceleratorPrefix
-        const hadSlots = heldOf('quick-paste').length > 0
+        const before = slotPrefix
         const answer = await registerSlots(prefix)
         if (isPaused) await release('quick-paste')
-        else if (answer.ok === 0 && hadSlots) await registerSlots(before)
+        else if (answer.ok === 0 && before) await registerSlots(before)
         return answer
       }),
     setQuickPasteSlotHandler: (handler) => void (onSlot = handler),
