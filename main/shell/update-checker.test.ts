@@ -9,15 +9,23 @@ import { createUpdateChecker } from './update-checker.ts'
 emptyDataFolder()
 
 let server: Server
+/** Called when an installer is asked for, before it is sent. */
+let onDownload = async () => {}
 let address = ''
 let version = ''
 const requests: string[] = []
 
 beforeEach(async () => {
   requests.length = 0
-  server = createServer((request, response) => {
+  onDownload = async () => {}
+  server = createServer(async (request, response) => {
     requests.push(request.url!)
-    if (request.url === '/installer') return void response.end(`installer of ${version}`)
+    if (request.url === '/installer') {
+      const installer = `installer of ${version}`
+      await onDownload()
+      return void response.end(installer)
+    }
+    if (request.url === '/installer.sig') return void response.end(`signature of ${version}`)
     const downloads = { linux: `${address}/installer` }
     response.end(JSON.stringify({ version, downloads, notes: 'News' }))
   })
@@ -45,11 +53,51 @@ it('downloads a newer version, and the next one afresh, and opens only a verifie
   await updates.checkForUpdates(true)
   await vi.waitFor(() => expect(requests.filter((url) => url === '/installer')).toHaveLength(2))
   await vi.waitFor(() => expect(updates.getUpdateState().downloaded).toBe(true))
+  expect(updates.getUpdateState()).toMatchObject({ latestVersion: '99.2', canBackgroundUpdate: false })
   verify.mockResolvedValue(true)
   await updates.applyUpdate()
   const [path] = opened.mock.calls[0]!
   expect(path).toMatch(/vellumate-updates[\\/]Vellumate-99\.2\.AppImage$/)
   expect(readFileSync(path, 'utf8')).toBe('installer of 99.2')
+  expect(readFileSync(`${path}.sig`, 'utf8')).toBe('signature of 99.2')
+
+  // The release was taken back.
+  version = '0.0.1'
+  const withdrawn = { updateAvailable: false, downloaded: false, canBackgroundUpdate: false }
+  expect(await updates.checkForUpdates(true)).toMatchObject(withdrawn)
+})
+
+it('starts over when another version is announced while one arrives', async () => {
+  version = '99.3'
+  const { desktop, updates } = checker()
+  const opened = vi.spyOn(desktop.dialogs, 'openPath').mockResolvedValue('')
+  vi.spyOn(desktop.updater, 'verifyInstaller').mockResolvedValue(true)
+  onDownload = async () => {
+    version = '99.4'
+    await updates.checkForUpdates(true)
+  }
+  await updates.checkForUpdates(true)
+  await updates.applyUpdate()
+  expect(readFileSync(opened.mock.calls[0]![0], 'utf8')).toBe('installer of 99.4')
+})
+
+it('keeps what the system has ready to install when its updater fails later', async () => {
+  version = '0.0.1'
+  const desktop = createMemoryDesktop({ info: { isPackaged: true } })
+  const { updater } = desktop
+  vi.spyOn(updater, 'configure').mockResolvedValue(true)
+  const install = vi.spyOn(updater, 'quitAndInstall')
+  const updates = createUpdateChecker({ desktop, feed: address, manifest: `${address}/latest.json` })
+  updates.startUpdateChecker()
+  await vi.waitFor(() => expect(updates.getUpdateState().canBackgroundUpdate).toBe(true))
+  updater.emit('downloaded', { version: '99.5' })
+  updater.emit('error', new Error('offline'))
+  await vi.waitFor(() => expect(requests).toHaveLength(1))
+  await updates.checkForUpdates(true)
+  expect(updates.getUpdateState()).toMatchObject({ updateAvailable: true, downloaded: true, canBackgroundUpdate: true })
+  await updates.applyUpdate()
+  expect(install).toHaveBeenCalledOnce()
+  updates.stopUpdateChecker()
 })
 
 it('checks by itself at most once a minute, and says so when nothing is new', async () => {

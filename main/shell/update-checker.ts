@@ -50,7 +50,6 @@ export function createUpdateChecker({
   let isChecking = false
   let lastAutomaticCheckAt = 0
   let interval: NodeJS.Timeout | undefined
-  let firstCheck: NodeJS.Timeout | undefined
 
   const isWanted = () => getSettings().checkForUpdatesAutomatically
 
@@ -146,20 +145,21 @@ export function createUpdateChecker({
     try {
       if (!manifest) throw new Error('no update address is configured')
       const { version, downloadUrl, notes } = await fetchManifest(manifest, platform)
-      const updateAvailable = compareVersions(version, APP_VERSION) > 0
-      const isOther = version !== state.latestVersion && !isReadyInSystem()
-      if (isOther) installer = null
+      const isNewer = compareVersions(version, APP_VERSION) > 0
+      const isReady = isReadyInSystem()
+      // A downloaded installer belongs to its version.
+      if (installer?.version !== version) installer = null
       change({
         latestVersion: version,
-        updateAvailable: updateAvailable || isReadyInSystem(),
+        updateAvailable: isNewer || isReady,
         downloadUrl,
         notes,
         checkedAt: Date.now(),
-        canBackgroundUpdate: isReadyInSystem(),
-        ...(isOther && { downloaded: false }),
+        canBackgroundUpdate: isReady,
+        downloaded: isReady || installer !== null,
       })
-      if (updateAvailable) found(version)
-      else if (manual) notify('Vellumate', "You're up to date.")
+      if (isNewer) found(version)
+      else if (manual && !isReady) notify('Vellumate', "You're up to date.")
     } catch (error) {
       state = { ...state, checkedAt: Date.now() }
       if (manual) notify('Vellumate', 'Could not check for updates right now.')
@@ -173,20 +173,26 @@ export function createUpdateChecker({
     await updater.download()
   }
 
-  async function byManifest(address: string, version: string): Promise<void> {
-    change({ downloading: true, downloadProgress: null })
-    const path = await downloadInstaller(address, version, platform, progressed)
-    installer = { path, version }
-    change({ downloaded: true, downloading: false, downloadProgress: null })
+  async function byManifest(): Promise<void> {
+    while (state.updateAvailable && state.downloadUrl) {
+      const { downloadUrl, latestVersion } = state
+      const version = latestVersion ?? ''
+      change({ downloading: true, downloadProgress: null })
+      const path = await downloadInstaller(downloadUrl, version, platform, progressed)
+      // Another version may have been announced while this one arrived.
+      if (latestVersion !== state.latestVersion) continue
+      installer = { path, version }
+      return change({ downloaded: true, downloading: false, downloadProgress: null })
+    }
+    change({ downloading: false, downloadProgress: null })
   }
 
   /** One download at a time; whoever asks meanwhile waits for the same. */
   function startDownload(): Promise<void> {
     if (download) return download
-    const { downloaded, updateAvailable, downloadUrl, latestVersion } = state
+    const { downloaded, updateAvailable, downloadUrl } = state
     if (downloaded || !updateAvailable || !(isSystemActive || downloadUrl)) return Promise.resolve()
-    const run = isSystemActive ? bySystem() : byManifest(downloadUrl!, latestVersion ?? '')
-    download = run
+    download = (isSystemActive ? bySystem() : byManifest())
       .catch((error: Error) => {
         change({ downloading: false, downloadProgress: null })
         console.error('[updates] download failed:', error.message)
@@ -240,15 +246,11 @@ export function createUpdateChecker({
         isSystemActive = isActive
         change({ canBackgroundUpdate: isActive || isReadyInSystem() })
       })
-      clearTimeout(firstCheck)
+      setTimeout(() => void checkForUpdates(), STARTUP_CHECK_DELAY_MS)
       clearInterval(interval)
-      firstCheck = setTimeout(() => void checkForUpdates(), STARTUP_CHECK_DELAY_MS)
       interval = setInterval(() => void checkForUpdates(), CHECK_INTERVAL_MS)
     },
-    stopUpdateChecker() {
-      clearTimeout(firstCheck)
-      clearInterval(interval)
-    },
+    stopUpdateChecker: () => clearInterval(interval),
     checkForUpdates,
     requestBackgroundUpdateCheck() {
       if (isWanted()) void checkForUpdates()

@@ -1,6 +1,6 @@
 /** Updates without the system's own updater: a small file tells the newest version and where its installer is. */
 import { createWriteStream } from 'node:fs'
-import { mkdir, rename, rm, stat } from 'node:fs/promises'
+import { chmod, mkdir, rename, rm, stat, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { Readable, Transform } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
@@ -16,26 +16,35 @@ export interface UpdateManifest {
 const PLATFORM_KEYS: Record<string, string> = { darwin: 'mac', win32: 'windows' }
 const EXTENSIONS: Record<string, string> = { darwin: '.dmg', win32: '.exe' }
 
+const ANSWER_WITHIN_MS = 30_000
+const UNCACHED = { 'cache-control': 'no-cache' }
+
 const textOf = (value: unknown) => (typeof value === 'string' && value ? value : null)
 
 /** A version as it may stand in a file name: the manifest comes from outside. */
-export const cleanVersion = (version: string) => version.replace(/[^\d.]/g, '').replace(/^\.+|\.+$/g, '')
+const cleanVersion = (version: string) => version.replace(/[^\d.]/g, '').replace(/^\.+|\.+$/g, '')
 
 export async function fetchManifest(address: string, platform: string): Promise<UpdateManifest> {
-  const response = await fetch(address, {
-    headers: { 'cache-control': 'no-cache' },
-    signal: AbortSignal.timeout(30_000),
-  })
+  const response = await fetch(address, { headers: UNCACHED, signal: AbortSignal.timeout(ANSWER_WITHIN_MS) })
   if (!response.ok) throw new Error(`manifest ${response.status}`)
   const manifest = (await response.json()) as {
     version?: unknown
     downloads?: Record<string, unknown>
     notes?: unknown
   }
-  const version = cleanVersion(textOf(manifest?.version) ?? '')
+  const version = textOf(manifest?.version)
   if (!version) throw new Error('the manifest names no version')
   const downloadUrl = textOf(manifest.downloads?.[PLATFORM_KEYS[platform] ?? 'linux'])
   return { version, downloadUrl, notes: textOf(manifest.notes) }
+}
+
+/** The signature that an installer for Linux is checked by stands beside it, there and here. */
+async function downloadSignature(address: string, installer: string): Promise<void> {
+  const url = new URL(address)
+  url.pathname += '.sig'
+  const response = await fetch(url, { headers: UNCACHED, signal: AbortSignal.timeout(ANSWER_WITHIN_MS) })
+  if (response.ok) await writeFile(`${installer}.sig`, Buffer.from(await response.arrayBuffer()))
+  else await rm(`${installer}.sig`, { force: true })
 }
 
 /** Saves an installer; answers its path. Percent is null while the size is not known. */
@@ -45,7 +54,7 @@ export async function downloadInstaller(
   platform: string,
   onProgress: (percent: number | null) => void,
 ): Promise<string> {
-  const response = await fetch(address, { headers: { 'cache-control': 'no-cache' } })
+  const response = await fetch(address, { headers: UNCACHED })
   if (!response.ok) throw new Error(`Download failed (${response.status})`)
   if (!response.body) throw new Error('Download failed (empty response)')
   const length = Number(response.headers.get('content-length')) || 0
@@ -61,10 +70,13 @@ export async function downloadInstaller(
   const folder = join(appFolders().temp, 'vellumate-updates')
   const installer = join(folder, `Vellumate-${cleanVersion(version) || 'update'}${EXTENSIONS[platform] ?? '.AppImage'}`)
   const partial = `${installer}.partial`
-  await mkdir(folder, { recursive: true, mode: 0o700 })
+  await mkdir(folder, { recursive: true })
+  // Fails when another user of this machine made it, who could exchange the installer once it is verified.
+  await chmod(folder, 0o700)
   try {
     await pipeline(Readable.fromWeb(response.body), count, createWriteStream(partial))
     if ((await stat(partial)).size === 0) throw new Error('Downloaded file is empty')
+    if (platform === 'linux') await downloadSignature(address, installer)
     await rename(partial, installer)
   } catch (error) {
     await rm(partial, { force: true })
