@@ -40,6 +40,8 @@ export function createSettingsWindow({ desktop, events }: SettingsWindowDeps): S
   const primary = platform === 'darwin' ? 'Command' : 'Control'
   const withShortcut = new WeakSet<DesktopWindow>()
   let open: DesktopWindow | null = null
+  /** Its page can be seen: shown earlier, the window would be blank. */
+  let isReady = false
   let loadRoute: (window: DesktopWindow, route: string) => Promise<void> = async () => {}
   let onClosed = () => {}
 
@@ -69,7 +71,16 @@ export function createSettingsWindow({ desktop, events }: SettingsWindowDeps): S
     window.on('key', (key) => {
       if (/\+w$/i.test(key)) void window.close()
     })
-    window.once('ready-to-show', () => reveal(window))
+    isReady = false
+    window.once('ready-to-show', () => {
+      isReady = true
+      reveal(window)
+    })
+    // An empty window helps nobody, and the shortcuts that its page may have paused have to work again.
+    window.once('page-gone', ({ reason }) => {
+      console.error('[settings] the page of the window was lost:', reason)
+      void window.destroy()
+    })
     window.once('closed', () => {
       stopFollowing()
       if (open === window) open = null
@@ -82,7 +93,7 @@ export function createSettingsWindow({ desktop, events }: SettingsWindowDeps): S
     const route = normalizeSettingsTarget(target)
     const present = getSettingsWindow()
     if (present) {
-      reveal(present)
+      if (isReady) reveal(present)
       if (target) events.toWindow(present, 'app:navigate', route)
       return present
     }
