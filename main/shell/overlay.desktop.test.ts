@@ -8,8 +8,11 @@ import { freePort } from '../../test/free-port.ts'
 import { startTestDisplay, type TestDisplay } from '../../test/virtual-display.ts'
 import { startBridge } from '../bridge/bridge-transport.ts'
 import { createPageEvents } from '../bridge/page-events.ts'
-import { loadWindow, startRendererServer, stopRendererServer } from '../bridge/page-server.ts'
+import { loadRendererRoute, loadWindow, startRendererServer, stopRendererServer } from '../bridge/page-server.ts'
+import { getSettings } from '../core/settings-store.ts'
+import { createGlobalShortcuts } from './global-shortcuts.ts'
 import { createOverlay } from './overlay.ts'
+import { createSettingsWindow } from './settings-window.ts'
 import type { Overlay } from './shell-services.ts'
 
 const PAGE = '<!doctype html><title>Shelf</title><body style="background: gold"><input autofocus>'
@@ -114,6 +117,46 @@ it('takes the shape of its panels and finds back to the shelf', async () => {
   await expectOnScreen('760×680 at 340,110')
   overlay.hideOverlay()
   await expectOnScreen('hidden')
+  await expectFront('Another program')
+})
+
+it('comes at its shortcut, except while the shortcuts are paused', async () => {
+  const shortcuts = createGlobalShortcuts({ desktop, overlay })
+  const press = () => display.run('xdotool', 'key', 'ctrl+shift+v')
+  expect((await shortcuts.registerAllShortcuts(getSettings())).overlay).toBe(true)
+  await press()
+  await expectOnScreen('1152×378 at 144,522')
+  await expectFront('Vellumate')
+  await wait(500)
+  await press()
+  await expectOnScreen('hidden')
+
+  await shortcuts.pauseAllShortcuts()
+  await shortcuts.reregisterShortcutIfLost()
+  await press()
+  await wait(100)
+  expect(overlay.isOverlayVisible()).toBe(false)
+  await shortcuts.resumeAllShortcuts()
+  await press()
+  await expectOnScreen('1152×378 at 144,522')
+  await shortcuts.pauseAllShortcuts()
+  overlay.hideOverlay()
+  await expectOnScreen('hidden')
+})
+
+it('makes room for the settings at their keys, which also close them', async () => {
+  const settings = createSettingsWindow({ desktop, events: { toWindow: () => {} } })
+  settings.configureSettingsWindow(loadRendererRoute)
+  const shelf = overlay.getOverlayWindow()!
+  settings.attachSettingsShortcut(shelf, { beforeOpen: () => overlay.hideOverlay() })
+  await overlay.showOverlay()
+  await expectFront('Vellumate')
+  await display.run('xdotool', 'key', 'ctrl+comma')
+  await soon(async () => expect(await settings.getSettingsWindow()?.isVisible()).toBe(true))
+  await expectOnScreen('hidden')
+  await expectFront('Shelf')
+  await display.run('xdotool', 'key', 'ctrl+w')
+  await soon(async () => expect(settings.getSettingsWindow()).toBeNull())
   await expectFront('Another program')
 })
 
