@@ -81,7 +81,7 @@ async function startUp(desktop: Desktop, running: Running, args: readonly string
   }
 
   await takeShortcuts(services, settings)
-  if (!settings.hasOnboarded) setTimeout(() => void services.overlay.showOverlay(settings), FIRST_SHOW_MS)
+  if (!settings.hasOnboarded) welcome(services)
   running.timers.push(armMaintenance(services, settings.databasePath || defaultDatabasePath()))
   if (app.info.isPackaged) void setOpenAtLogin(desktop, settings.runOnStartup)
   services.syncTrayVisibility(getSettings().showTrayIcon)
@@ -193,6 +193,11 @@ async function takeShortcuts(services: CoreServices, settings: AppSettings): Pro
     () => void pasteQueue.performPasteQueueNext().then((state) => events.toOverlay('queue:updated', state)),
   )
   reportShortcuts(services, settings, await shortcuts.registerAllShortcuts(settings))
+}
+
+/** The first start shows the shelf, so that the user has seen it once; later ones stay in the background. */
+function welcome({ overlay }: CoreServices): void {
+  setTimeout(() => void overlay.showOverlay(updateSettings({ hasOnboarded: true })), FIRST_SHOW_MS)
 }
 
 /** Sleep, locks and new displays take shortcuts, connections and secrets away. */

@@ -2,7 +2,7 @@ import { join } from 'node:path'
 import type { Desktop } from '../desktop.ts'
 import type { Drag } from '../drag.ts'
 import { Emitter } from '../events.ts'
-import { appFolders } from '../folders.ts'
+import { appFolders, builtPath } from '../folders.ts'
 import type { HookedKey, Keyboard } from '../keyboard.ts'
 import type { DesktopWindow } from '../windows.ts'
 import { LinuxLoginItem } from './desktop-entry.ts'
@@ -75,6 +75,7 @@ export function createLinuxDesktop({ updateKey }: LinuxDesktopOptions = {}): Des
       pageStorage: join(appFolders().data, 'pages'),
       pageCache: join(process.env.XDG_CACHE_HOME || join(appFolders().home, '.cache'), 'vellumate'),
       schemes: media.schemes,
+      windowIcon: builtPath('icons/icon-128.png'),
     })
     Object.assign(app.info.versions, facts.versions)
     dialogs.noticesSupported = facts.noticesSupported

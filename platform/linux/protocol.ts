@@ -22,6 +22,8 @@ export interface HelperStart {
   pageStorage: string
   pageCache: string
   schemes: string[]
+  /** PNG; what task bars and window lists show. */
+  windowIcon: string
 }
 
 export interface HelperFacts {

@@ -17,6 +17,11 @@ import { releaseShortcuts, shortcutOperations, startShortcuts } from './shortcut
 import { closeWindows, windowOfView, windowOperations } from './windows.ts'
 
 async function start(wish: HelperStart): Promise<HelperFacts> {
+  try {
+    Gtk.Window.set_default_icon_from_file(wish.windowIcon)
+  } catch {
+    // Not built yet: the system has an icon for windows without one.
+  }
   openPageContext(wish, windowOfView)
   watchScreen()
   watchClipboard()
