@@ -27,6 +27,7 @@ it('moves clips to Recently Deleted and back, and erases every copy of one for g
   // A live clip is out of reach, whatever a page asks.
   expect(await core.ask('trash:purge', one)).toEqual({ ok: true })
   expect(await core.ask('trash:purge', two)).toEqual({ ok: true })
+  expect(await core.ask('trash:restore', two)).toMatchObject({ ok: false, error: expect.stringMatching('gone') })
   expect(core.library.getAllItemIds().toSorted()).toEqual([one, three].toSorted())
 
   expect(await core.ask('trash:restoreAll')).toEqual({ ok: true, restored: 1, failed: 0 })

@@ -131,6 +131,7 @@ export function deletionHandlers({ library, sharing, syncEngine, events, tray }:
     'trash:restore': (_asking, id) =>
       attempt('Restore failed', async () => {
         const hash = library.getHashForId(id)
+        if (!hash && !isSyncing()) throw new Error('This clip is gone: it has been erased meanwhile.')
         const isLost = await restoreInCloud(id, hash)
         if (!hash || !library.hasItemWithHash(hash)) library.restoreDeletedItemLocal(id)
         const clip = isLost && !library.isTrashed(id) ? library.getItem(id) : null
