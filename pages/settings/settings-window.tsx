@@ -1,4 +1,5 @@
 import { useEffect } from 'react'
+import { core } from '../bridge/vellumate.ts'
 import { ConfirmProvider } from './dialogs/confirm.tsx'
 import { SettingsDialogHost } from './dialogs/settings-dialog-host.tsx'
 import { SettingsLayout } from './settings-layout.tsx'
@@ -11,6 +12,8 @@ export function SettingsWindow() {
   const nav = useSettingsNav(model.ctx)
   useEffect(() => {
     document.title = 'Vellumate Settings'
+    // A page that was reloaded while it recorded a shortcut has left them all resting.
+    void core().shortcuts.resume()
   }, [])
   return (
     <ModelContext value={model}>

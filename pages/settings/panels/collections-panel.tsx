@@ -12,8 +12,9 @@ import './panels.css'
 
 /** What a smart collection gathers, in one line. */
 export function rulesLabel(rules: SmartCollectionRule | null | undefined): string {
-  const { types = [], sourceApps = [] } = rules ?? {}
-  const parts = [types.join(', '), sourceApps.length > 0 && `apps: ${sourceApps.join(', ')}`]
+  const { types = [], sourceApps = [], entityKinds = [], videoFiles } = rules ?? {}
+  const what = videoFiles ? ['video'] : [...types, ...entityKinds]
+  const parts = [what.join(', '), sourceApps.length > 0 && `apps: ${sourceApps.join(', ')}`]
   return parts.filter(Boolean).join(' · ') || 'Any'
 }
 

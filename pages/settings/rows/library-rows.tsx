@@ -104,11 +104,11 @@ function ClearHistoryAction({ row, disabled }: RowControlProps) {
   }
 
   return (
-    <>
+    <div className="clear-history">
       <RowButton itemId={id} variant="destructive" disabled={disabled} onClick={() => void clear()}>
         Clear history…
       </RowButton>
-      <p className="row-outcome clear-outcome" role="status">
+      <p className="row-outcome" role="status">
         {outcome && (
           <>
             {outcome}{' '}
@@ -118,7 +118,7 @@ function ClearHistoryAction({ row, disabled }: RowControlProps) {
           </>
         )}
       </p>
-    </>
+    </div>
   )
 }
 

@@ -12,7 +12,8 @@ let endCurrent: (() => void) | null = null
 
 /**
  * Records one combination of keys. The program's own global shortcuts rest meanwhile, so that all keys reach this
- * window, and work again on every way out: taken, refused, given up, or the recorder, page or window gone.
+ * window, and work again on every way out: taken, refused, given up, or the recorder gone. The core wakes them when the
+ * window closes, and a reloaded page when it starts.
  */
 export function useRecorder(judge: (press: KeyboardEvent) => Verdict) {
   const [isRecording, setRecording] = useState(false)
@@ -89,15 +90,13 @@ export function useRecorder(judge: (press: KeyboardEvent) => Verdict) {
     }
   }, [isRecording, stop, wakeShortcuts])
 
-  useEffect(() => {
-    const leave = () => void wakeShortcuts()
-    window.addEventListener('pagehide', leave)
-    return () => {
-      window.removeEventListener('pagehide', leave)
+  useEffect(
+    () => () => {
       if (endCurrent === stop) endCurrent = null
-      leave()
-    }
-  }, [stop, wakeShortcuts])
+      void wakeShortcuts()
+    },
+    [stop, wakeShortcuts],
+  )
 
   return { isRecording, hint, error, start, stop }
 }
