@@ -78,7 +78,12 @@ it('starts over when another version is announced while one arrives', async () =
   }
   await updates.checkForUpdates(true)
   await updates.applyUpdate()
-  expect(readFileSync(opened.mock.calls[0]![0], 'utf8')).toBe('installer of 99.4')
+  const [path] = opened.mock.calls[0]!
+  expect(readFileSync(path, 'utf8')).toBe('installer of 99.4')
+
+  opened.mockResolvedValue('no program opens this')
+  await updates.applyUpdate()
+  expect(desktop.calls.of('dialogs.reveal')).toEqual([[path]])
 })
 
 it('keeps what the system has ready to install when its updater fails later', async () => {

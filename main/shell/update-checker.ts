@@ -236,8 +236,11 @@ export function createUpdateChecker({
       return
     }
     const failure = await dialogs.openPath(path)
-    if (failure) console.error('[updates] the installer could not be opened:', failure)
-    else if (platform === 'darwin') setTimeout(() => app.quit(), MAC_INSTALLER_QUIT_DELAY_MS)
+    if (failure) {
+      // Many Linux desktops have no program for it: there the user starts it, or puts it in the old one's place.
+      console.error('[updates] the installer could not be opened:', failure)
+      void dialogs.reveal(path)
+    } else if (platform === 'darwin') setTimeout(() => app.quit(), MAC_INSTALLER_QUIT_DELAY_MS)
   }
 
   return {
