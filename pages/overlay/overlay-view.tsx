@@ -7,6 +7,7 @@ import { isSidebar, useAppStore } from '../store/app-store.ts'
 import { IconButton } from '../ui/button.tsx'
 import { classNames } from '../ui/class-names.ts'
 import { CloseIcon, PauseIcon, SettingsIcon, SnippetIcon } from '../ui/icons.tsx'
+import { useLingering } from '../ui/presence.ts'
 import { useClipboardData } from './clipboard-data.ts'
 import { ClipPreviewModal } from './clip-preview.tsx'
 import { CollectionTabs } from './collection-tabs.tsx'
@@ -23,6 +24,9 @@ import { ShortcutLegend } from './shortcut-legend.tsx'
 import { ProgressiveTip } from './tips.tsx'
 import { MascotLogo, UpdateReadyBadge } from './update-badge.tsx'
 import './overlay-view.css'
+
+/** The window takes this long to slide away, and its content has to go along. */
+const SLIDE_MS = 380
 
 type Keyboard = ReturnType<typeof useKeyboardNavigation>
 
@@ -162,12 +166,14 @@ export function OverlayView() {
   const isNewStyle = useAppStore((state) => state.settings?.v2Ui ?? false)
   useOverlayVisibility()
 
-  if (!isVisible) return null
+  const { shown, leaving } = useLingering(isVisible || null, SLIDE_MS)
+  if (!shown) return null
   const style: CSSProperties = isVertical ? {} : { height: horizontalShelfHeight(cardSize) }
   return (
     <main
       className={classNames('overlay', isVertical && 'overlay-vertical', isNewStyle && 'overlay-new-style')}
       style={style}
+      inert={leaving}
       aria-label="Clipboard shelf"
     >
       <Header compact={isVertical} keyboard={keyboard} />
