@@ -12,23 +12,21 @@ import type { Desktop } from '../../platform/desktop.ts'
 import { defaultDatabasePath, RESTORED_NOTICE } from './maintenance.ts'
 import { clearMarker, readMarker } from './one-time-tasks.ts'
 import { overlayConsoleLog } from './overlay-log.ts'
+import { tellStartFailed } from './start-failure.ts'
 
 const RESTORED =
   'Your clipboard database had an integrity problem. Vellumate restored the most recent daily backup automatically — at most the last day of local-only clips may be missing. Synced clips re-download automatically.'
 const STARTED_FRESH =
   'Your clipboard database was corrupted and no local backup was usable, so Vellumate started fresh. The damaged file was preserved next to the database. If you use cloud sync, your history will re-download automatically.'
 
-async function sayWhyNot({ dialogs }: Desktop, error: unknown): Promise<void> {
+async function sayWhyNot(desktop: Desktop, error: unknown): Promise<void> {
   const text = error instanceof Error ? error.message : String(error)
   overlayConsoleLog(`step: database open FAILED: ${text}`)
   recordError('database_open', error, { fatal: true, process: 'desktop-main' })
   const message = isNativeModuleLoadError(error)
     ? nativeSqliteLoadUserMessage(error)
     : `Could not open the clipboard database.\n\n${text}`
-  const title = 'Vellumate could not start'
-  console.error(`${title}: ${message.split('\n')[0]} (${text})`)
-  if (dialogs.noticesSupported) void dialogs.notify({ title, body: message.split('\n')[0]! })
-  await dialogs.errorBox(title, message)
+  await tellStartFailed(desktop, message)
 }
 
 /** A file that looks well from outside can still be damaged where opening it first looks. */
@@ -66,13 +64,13 @@ export async function openLibrary(desktop: Desktop, databasePath: string): Promi
   overlayConsoleLog('step: database opened')
   addCrashBreadcrumb('database', restored ? 'restored_backup' : unrecoverable ? 'recovery_failed' : 'opened')
 
-  // A check in the background that failed has restarted the program and left word.
+  // A check in the background that failed has reported it, restarted the program and left word.
   const earlier = readMarker(RESTORED_NOTICE)
   clearMarker(RESTORED_NOTICE)
   if (restored || unrecoverable || earlier) {
     const isFresh = unrecoverable || earlier === 'unrecoverable'
     const code = isFresh ? 'db_corrupt_unrecoverable' : 'db_restored_from_backup'
-    void track({ type: 'app_error', platform: process.platform, code })
+    if (!earlier) void track({ type: 'app_error', platform: process.platform, code })
     void desktop.dialogs.messageBox({
       type: 'warning',
       title: 'Vellumate database recovered',

@@ -17,6 +17,7 @@ import {
   addCrashBreadcrumb,
   installCrashHandlers,
   isCrashSafeMode,
+  recordError,
   setCrashReportingEnabled,
   startCrashSession,
 } from '../core/crash-reporting.ts'
@@ -34,6 +35,7 @@ import { openLibrary } from './open-library.ts'
 import { overlayConsoleLog } from './overlay-log.ts'
 import { captureReferralFromArgv } from './referral.ts'
 import { reportShortcuts } from './shortcut-notices.ts'
+import { tellStartFailed } from './start-failure.ts'
 
 const DAY_MS = 24 * 3_600_000
 const BIN_DAYS = 30
@@ -50,7 +52,14 @@ export async function launch(desktop: Desktop, args = process.argv.slice(2)): Pr
   installLifeCycle(desktop, running)
   await app.ready()
   overlayConsoleLog('step: whenReady entered')
-  await startUp(desktop, running, args)
+  try {
+    await startUp(desktop, running, args)
+  } catch (error) {
+    // Half a program would do nothing but keep the next start from happening.
+    recordError('startup', error, { fatal: true, process: 'desktop-main' })
+    await tellStartFailed(desktop, `Something went wrong while it started.\n\n${(error as Error).message}`)
+    app.quit()
+  }
 }
 
 async function startUp(desktop: Desktop, running: Running, args: readonly string[]): Promise<void> {
