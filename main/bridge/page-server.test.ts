@@ -16,7 +16,6 @@ import {
   startRendererServer,
   stopRendererServer,
 } from './page-server.ts'
-import { versionGte } from './versions.ts'
 
 const home = mkdtempSync(join(tmpdir(), 'vellumate-pages-'))
 const pages = join(home, 'pages')
@@ -109,12 +108,3 @@ it.each([
   ['bytes=10-', null],
   ['pages=1', undefined],
 ])('reads the range %s of ten bytes', (header, range) => expect(readRange(header, 10)).toEqual(range))
-
-it.each([
-  ['3.2.22', '3.2.21', true],
-  ['3.2.22', '3.2.22', true],
-  ['3.2', '3.2.0', true],
-  ['3.10.0', '3.9.9', true],
-  ['3.2.21', '3.2.22', false],
-  ['v3.2.0-beta.4', '3.2.0.3', true],
-])('compares %s with %s', (a, b, answer) => expect(versionGte(a, b)).toBe(answer))

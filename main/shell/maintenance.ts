@@ -1,7 +1,7 @@
 /** Work that can wait until the program is up: repairs, checks and what an update leaves to say. */
 import { join } from 'node:path'
 import { APP_VERSION } from '../../packages/shared/app-constants.ts'
-import { compareVersions } from '../../packages/shared/compare-versions.ts'
+import { versionGte } from '../../packages/shared/compare-versions.ts'
 import { appFolders } from '../../platform/folders.ts'
 import { track } from '../core/analytics.ts'
 import { markCrashSessionClean } from '../core/crash-reporting.ts'
@@ -27,6 +27,9 @@ const LAST_VERSION = 'last-run-version'
 
 type Services = Pick<CoreServices, 'desktop' | 'library' | 'events' | 'overlay' | 'syncEngine'>
 
+/** Tells the next start to explain a restart that nobody asked for. */
+export const RESTORED_NOTICE = 'library-restored.notice'
+
 async function checkIntegrity({ desktop }: Services, databasePath: string): Promise<void> {
   const isSound = await runBackgroundIntegrityCheck(databasePath, (restoredFrom) => {
     overlayConsoleLog(`background integrity check FAILED; restored from ${restoredFrom ?? 'none'} — relaunching`)
@@ -39,24 +42,24 @@ async function checkIntegrity({ desktop }: Services, databasePath: string): Prom
   if (isSound) overlayConsoleLog('background integrity check: ok')
 }
 
-/** Tells the next start to explain a restart that nobody asked for. */
-export const RESTORED_NOTICE = 'library-restored.notice'
-
-async function offloadImages({ library }: Services): Promise<void> {
+function offloadImages({ library }: Services): void {
   const compact = () => {
-    if (isDone(VACUUMED)) return
-    try {
-      library.vacuum()
-      markDone(VACUUMED)
-      overlayConsoleLog('post-migration VACUUM complete')
-    } catch (error) {
-      console.warn('[db-durability] the library was not compacted:', (error as Error).message)
-    }
+    if (isDone(VACUUMED) || !library.vacuum()) return
+    markDone(VACUUMED)
+    overlayConsoleLog('post-migration VACUUM complete')
   }
-  await library.migrateImagesToDisk((done, total) => {
+  library.migrateImagesToDisk((done, total) => {
     if (done > 0) overlayConsoleLog(`image offload migration: ${done}/${total} rows moved to disk`)
     if (done === total) setImmediate(compact)
   })
+}
+
+/** Nothing is moved within a library that may be damaged: the check comes first. */
+async function runDeferredMaintenance(services: Services, databasePath: string): Promise<void> {
+  await checkIntegrity(services, databasePath).catch((error: Error) =>
+    console.warn('[db-durability] the library was not checked:', error.message),
+  )
+  offloadImages(services)
 }
 
 function probeDecryption({ desktop, library }: Services): void {
@@ -84,7 +87,7 @@ async function deflateTimeline({ library, events }: Services): Promise<void> {
 async function collapseDuplicates({ library, events, syncEngine }: Services): Promise<void> {
   if (isDone(COLLAPSED)) return
   const rehashed = await library.rehashRecentImageDupKeys(RECENT_IMAGES)
-  library.dedupImages((removed) => {
+  await library.dedupImages((removed) => {
     markDone(COLLAPSED, `${Date.now()}\n`)
     overlayConsoleLog(`image dhash collapse: rehashed=${rehashed} removed=${removed.length}`)
     if (removed.length === 0) return
@@ -97,33 +100,34 @@ async function collapseDuplicates({ library, events, syncEngine }: Services): Pr
 function welcomeNewVersion({ overlay, events }: Services, later: (ms: number, act: () => void) => void): void {
   const before = readMarker(LAST_VERSION)
   markDone(LAST_VERSION, APP_VERSION)
-  if (!before || before === APP_VERSION || compareVersions(APP_VERSION, before) < 0) return
-  later(UPDATE_SHOWN_AFTER_MS, () => void overlay.showOverlay(getSettings()))
+  if (!before || before === APP_VERSION || !versionGte(APP_VERSION, before)) return
   const tell = () => events.toOverlay('update:justUpdated', APP_VERSION)
-  const window = overlay.getOverlayWindow()
-  if (window?.isLoading) window.once('page-loaded', () => later(1500, tell))
-  else later(2500, tell)
+  later(UPDATE_SHOWN_AFTER_MS, () => {
+    void overlay.showOverlay(getSettings())
+    const window = overlay.getOverlayWindow()
+    if (window?.isLoading) window.once('page-loaded', () => later(1500, tell))
+    else later(2500, tell)
+  })
 }
 
 /** Arms everything that waits; answers how to disarm it, so that nothing meets a closed library. */
 export function armMaintenance(services: Services, databasePath: string): () => void {
   const timers = new Set<NodeJS.Timeout>()
-  const later = (ms: number, act: () => unknown, failure = '[startup] a deferred task failed:') => {
+  const later = (ms: number, act: () => unknown, task = 'deferred task') => {
     const timer = setTimeout(async () => {
       timers.delete(timer)
       try {
         await act()
       } catch (error) {
-        console.warn(failure, (error as Error).message)
+        overlayConsoleLog(`${task} failed: ${(error as Error).message}`)
       }
     }, ms)
     timers.add(timer)
   }
-  later(MAINTENANCE_AFTER_MS, () => checkIntegrity(services, databasePath), '[db-durability]')
-  later(MAINTENANCE_AFTER_MS, () => offloadImages(services), '[image-migration]')
-  later(DECRYPTION_PROBE_AFTER_MS, () => probeDecryption(services), '[db-durability]')
-  later(DEFLATE_AFTER_MS, () => deflateTimeline(services), '[overlay] timeline local deflate failed:')
-  later(COLLAPSE_AFTER_MS, () => collapseDuplicates(services), '[overlay] image dhash collapse failed:')
+  later(MAINTENANCE_AFTER_MS, () => runDeferredMaintenance(services, databasePath), 'image offload migration')
+  later(DECRYPTION_PROBE_AFTER_MS, () => probeDecryption(services), 'decryption probe')
+  later(DEFLATE_AFTER_MS, () => deflateTimeline(services), 'timeline local deflate')
+  later(COLLAPSE_AFTER_MS, () => collapseDuplicates(services), 'image dhash collapse')
   welcomeNewVersion(services, later)
   return () => {
     for (const timer of timers) clearTimeout(timer)

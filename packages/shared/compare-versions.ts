@@ -9,6 +9,9 @@ export function compareVersions(a: string, b: string): number {
   return 0
 }
 
+/** Whether version `a` is the same as `b` or later. */
+export const versionGte = (a: string, b: string): boolean => compareVersions(a, b) >= 0
+
 function parts(version: string): number[] {
   return version
     .replace(/[^\d.]/g, '')
