@@ -91,7 +91,7 @@ export const ClipboardCard = memo(function ClipboardCard(props: ClipboardCardPro
   const isSecret = metadata.sensitive === true
   const isRevealed = useAppStore((state) => isSecret && isSelected && state.revealSensitive)
   const fileProgress = useFileProgressStore((state) => (type === 'file' ? state.byId[item.id] : undefined))
-  const mayReveal = useHoverReveal(card, item.id, isSecret)
+  const isPointedAt = useHoverReveal(card, item.id, isSecret)
   const shimmers = useArrivalShimmer(item, isPicturePending(item))
 
   const facts = useMemo(() => cardFacts(item), [item])
@@ -127,8 +127,7 @@ export const ClipboardCard = memo(function ClipboardCard(props: ClipboardCardPro
         isOnClipboard && v2 && 'clip-card-next',
         isDuplicate && 'clip-card-duplicate',
         isGhost && 'clip-card-ghost',
-        isSecret && !isRevealed && 'clip-card-secret',
-        mayReveal && 'clip-card-may-reveal',
+        isSecret && !isRevealed && !isPointedAt && 'clip-card-secret',
       )}
       style={CARD_SIZES[cardSize]}
       draggable={!isGhost}

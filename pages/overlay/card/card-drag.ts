@@ -11,6 +11,7 @@ import {
   selectionIsFileDrag,
   writeClipDragIds,
 } from './clip-drag.ts'
+import { showDragChip } from './drag-chip.ts'
 
 /** A drop on this very page may come a moment after the news that the drag is over. */
 const DROP_GRACE_MS = 300
@@ -52,6 +53,7 @@ export function startCardDrag(item: ClipboardListItem, event: DragEvent) {
 
   const clips = ids.flatMap((id) => items.find((one) => one.id === id) ?? (id === item.id ? item : []))
   const { html, plain } = htmlAndPlainForClipDrag(clips)
+  showDragChip(event.dataTransfer, clips)
   // Without any text some systems start no drag.
   event.dataTransfer.setData('text/plain', plain || ' ')
   event.dataTransfer.effectAllowed = 'copy'
