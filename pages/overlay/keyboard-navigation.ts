@@ -10,7 +10,7 @@ import { copyClip, copyTogether, showAsUsed, writeTogether } from './clip-comman
 import { copyFeedback } from './copy-feedback.ts'
 import { followFocusOrigin, isFocusByPointer } from './focus-origin.ts'
 import { waitForLoadedQuery, waitForShelf } from './loaded-query.ts'
-import { deleteWithUndo } from './pending-delete.ts'
+import { deleteWithUndo, undoDelete } from './pending-delete.ts'
 import { MOVING_KEYS, shelfActionOf, type ShelfAction } from './shelf-keys.ts'
 
 const store = useAppStore
@@ -136,18 +136,22 @@ function runOnClips(action: ShelfAction) {
 }
 
 /** Runs what a key asks for; false when the key keeps its own meaning too. */
-function run(action: ShelfAction, focusSearch: () => void): boolean {
+function run(action: ShelfAction, search: HTMLInputElement | null): boolean {
   const { settings, searchQuery, previewOpen } = store.getState()
   switch (action.do) {
     case 'type':
       // The letter itself still goes to the field, which has the focus by then.
-      if (!previewOpen) focusSearch()
+      if (!previewOpen) search?.focus()
       return false
     case 'find':
-      focusSearch()
+      search?.focus()
+      search?.select()
       return true
     case 'back-out':
       backOut()
+      return true
+    case 'undo-delete':
+      undoDelete()
       return true
     case 'ask-ai':
       if (settings?.aiEnabled && searchQuery.trim()) requestAskAi(searchQuery)
@@ -194,7 +198,7 @@ export function useKeyboardNavigation() {
       const action = shelfActionOf(event, { inSearch, isVertical: isSidebar(store.getState()) })
       if (!action) return
       if (MOVING_KEYS.has(event.key)) setRevealSensitive(true)
-      if (run(action, () => searchRef.current?.focus())) event.preventDefault()
+      if (run(action, searchRef.current)) event.preventDefault()
     }
     const unfollow = followFocusOrigin()
     window.addEventListener('keydown', onKeyDown)

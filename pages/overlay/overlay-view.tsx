@@ -1,4 +1,4 @@
-import { useEffect, type CSSProperties } from 'react'
+import { useEffect, useState, type CSSProperties } from 'react'
 import { APP_VERSION } from '../../packages/shared/app-constants.ts'
 import { capturePauseLabel, isCapturePaused } from '../../packages/shared/capture-policy.ts'
 import { horizontalShelfHeight } from '../../packages/shared/shelf-rules.ts'
@@ -157,6 +157,13 @@ function useOverlayVisibility() {
   }, [setOverlayVisible, setPreviewOpen])
 }
 
+/** Counts the showings: each begins afresh, also one that comes while the last is still sliding away. */
+function useShowings(isVisible: boolean): number {
+  const [seen, setSeen] = useState({ isVisible: false, count: 0 })
+  if (isVisible !== seen.isVisible) setSeen({ isVisible, count: seen.count + (isVisible ? 1 : 0) })
+  return seen.count
+}
+
 export function OverlayView() {
   const { refresh, loadMore, loadNewer, firstItemIndex, hasNewer } = useClipboardData()
   const keyboard = useKeyboardNavigation()
@@ -165,12 +172,14 @@ export function OverlayView() {
   const cardSize = useAppStore((state) => state.settings?.cardSize ?? 'large')
   const isNewStyle = useAppStore((state) => state.settings?.v2Ui ?? false)
   useOverlayVisibility()
+  const showing = useShowings(isVisible)
 
   const { shown, leaving } = useLingering(isVisible || null, SLIDE_MS)
   if (!shown) return null
   const style: CSSProperties = isVertical ? {} : { height: horizontalShelfHeight(cardSize) }
   return (
     <main
+      key={showing}
       className={classNames('overlay', isVertical && 'overlay-vertical', isNewStyle && 'overlay-new-style')}
       style={style}
       inert={leaving}

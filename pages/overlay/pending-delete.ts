@@ -12,6 +12,9 @@ const DELETE_EDUCATION_QUIET_MS = 7 * 24 * 3600_000
 interface PendingDelete {
   ids: ReadonlySet<string>
   clips: ClipboardListItem[]
+  /** The selection before, and the one that took its place. */
+  selectedId: string | null
+  heirId: string | null
   /** The view that they were deleted from. */
   view: string
   at: number
@@ -75,11 +78,15 @@ export function flushPendingDelete() {
   if (toast?.actionLabel === 'Undo') setToast(null)
 }
 
-function undoDelete() {
+/** Brings back what was deleted last, while that is still possible. */
+export function undoDelete() {
   const taken = take()
   if (!taken) return
-  useAppStore.getState().setToast(null)
+  const { selectedId, setToast, setSelectedId } = useAppStore.getState()
+  setToast(null)
   listener?.onUndone(taken.clips, taken.view === currentView().signature)
+  const isLoaded = useAppStore.getState().items.some((item) => item.id === taken.selectedId)
+  if (selectedId === taken.heirId && isLoaded) setSelectedId(taken.selectedId)
 }
 
 /** The clip that takes over the selection, so that deleting goes on where it was. */
@@ -94,17 +101,26 @@ export function deleteWithUndo(idList: readonly string[]) {
   if (idList.length === 0) return
   flushPendingDelete()
   const ids = new Set(idList)
-  const { items, selectedId, setSelectedId, removeItem, clearSelection, setToast } = useAppStore.getState()
+  const { items, selectedId, setSelectedId, setRevealSensitive } = useAppStore.getState()
+  const { removeItem, clearSelection, setToast } = useAppStore.getState()
   const clips = items.filter((item) => ids.has(item.id))
+  const isSelectedGone = selectedId !== null && ids.has(selectedId)
+  const heirId = isSelectedGone ? (neighbourOf(selectedId, items, ids)?.id ?? null) : selectedId
   pending = {
     ids,
     clips,
+    selectedId,
+    heirId,
     view: currentView().signature,
     at: Date.now(),
     timer: setTimeout(flushPendingDelete, COMMIT_MS),
   }
 
-  if (selectedId && ids.has(selectedId)) setSelectedId(neighbourOf(selectedId, items, ids)?.id ?? null)
+  if (isSelectedGone) {
+    setSelectedId(heirId)
+    // Nobody went to this card: a secret on it stays hidden.
+    setRevealSensitive(false)
+  }
   for (const id of ids) removeItem(id)
   clearSelection()
 

@@ -1,4 +1,4 @@
-import { useEffect, useState, type KeyboardEvent, type RefObject } from 'react'
+import { useEffect, useRef, useState, type KeyboardEvent, type RefObject } from 'react'
 import { IconButton } from '../ui/button.tsx'
 import { classNames } from '../ui/class-names.ts'
 import { CloseIcon, SearchIcon } from '../ui/icons.tsx'
@@ -44,6 +44,7 @@ export function SearchBar({ value, onChange, inputRef, compact }: SearchBarProps
   const [focused, setFocused] = useState(false)
   const [typed] = useState(() => createTypedText(value, onChange))
   useEffect(() => () => typed.flush(), [typed])
+  const isUntouched = useRef(true)
 
   // Another part of the overlay has set or cleared the search: that wins over what was being typed.
   const [seen, setSeen] = useState(value)
@@ -84,7 +85,12 @@ export function SearchBar({ value, onChange, inputRef, compact }: SearchBarProps
           typed.schedule(event.target.value)
         }}
         onKeyDown={onKeyDown}
-        onFocus={() => setFocused(true)}
+        onFocus={(event) => {
+          setFocused(true)
+          // The search of the last time is still here when the shelf comes again: what is typed takes its place.
+          if (isUntouched.current) event.target.select()
+          isUntouched.current = false
+        }}
         onBlur={() => setFocused(false)}
       />
       <SearchBarAi query={shown} />

@@ -16,7 +16,7 @@ export interface ShelfKeyContext {
 
 export type ShelfAction =
   | { do: 'back-out' | 'preview' | 'find' | 'enter' | 'enter-plain' | 'ask-ai' }
-  | { do: 'copy' | 'copy-plain' | 'delete' | 'duplicate' | 'toggle-pin' | 'toggle-favorite' }
+  | { do: 'copy' | 'copy-plain' | 'delete' | 'undo-delete' | 'duplicate' | 'toggle-pin' | 'toggle-favorite' }
   | { do: 'move'; by: number }
   | { do: 'go'; to: 'first' | 'last' }
   /** A letter typed on the shelf begins a search. */
@@ -72,6 +72,7 @@ export function shelfActionOf(press: ShelfKey, { inSearch, isVertical }: ShelfKe
   }
   if (mod && letter === 'c' && !inSearch) return { do: shiftKey ? 'copy-plain' : 'copy' }
   if ((key === 'Delete' || (key === 'Backspace' && mod)) && !inSearch) return { do: 'delete' }
+  if (mod && !shiftKey && !altKey && letter === 'z' && !inSearch) return { do: 'undo-delete' }
   if (ctrlKey && !metaKey && !altKey) {
     if (key === 'd') return { do: 'duplicate' }
     if (key === 'p') return { do: 'toggle-pin' }

@@ -38,11 +38,12 @@ describe('keyboard alone', () => {
   })
 
   test('arrows select, Enter pastes, Shift+Enter pastes plainly, Escape leaves', async () => {
-    const { core, press, clipsOf, selected, close } = await openShelf()
+    const { page, core, press, clipsOf, selected, close } = await openShelf()
     await press('ArrowRight', 'ArrowRight', 'ArrowLeft')
     expect(await selected().innerText()).toContain('typography')
     await press('Enter')
     await expect.poll(() => clipsOf('clipboard:paste')).toEqual(['https://typography.e'])
+    await expect.poll(() => page.locator('.clip-card').first().innerText()).toContain('typography')
     await press('ArrowRight', 'Shift+Enter')
     await expect.poll(() => clipsOf('clipboard:pastePlain')).toEqual(['Ready for review: th'])
     await press('Escape')
@@ -99,6 +100,18 @@ test('draws nothing while hidden, and begins with the newest clip when shown aga
   await close()
 })
 
+test('a search of the last time is still there, and the first letter typed begins a new one', async () => {
+  const { page, push, close } = await openShelf()
+  const field = page.getByRole('textbox', { name: 'Search clips' })
+  await page.keyboard.type('bread')
+  await push('overlay:visibility', false)
+  await push('overlay:visibility', true)
+  expect(await field.inputValue()).toBe('bread')
+  await page.keyboard.type('train')
+  expect(await field.inputValue()).toBe('train')
+  await close()
+})
+
 describe('the pointer', () => {
   test('selects one, several and a range, and several are pasted in the order of their selection', async () => {
     const { page, core, card, press, close } = await openShelf()
@@ -131,6 +144,9 @@ test('deletes with a way back, and says so', async () => {
   expect(await card('typography').count()).toBe(0)
   expect(await selected().innerText()).toContain('fold<T')
   await page.getByRole('button', { name: 'Undo' }).click()
+  await card('typography').waitFor()
+  expect(await selected().innerText()).toContain('typography')
+  await press('Delete', 'Control+z')
   await card('typography').waitFor()
   expect(core.callsOf('clipboard:deleteMany')).toEqual([])
   await close()

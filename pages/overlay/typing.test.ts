@@ -46,6 +46,7 @@ test.each<[key: string, held: Partial<ShelfKey>, onShelf: string | null, inSearc
   ['Delete', {}, 'delete', null],
   ['Backspace', {}, null, null],
   ['Backspace', command, 'delete', null],
+  ['z', command, 'undo-delete', null],
   ['p', ctrl, 'toggle-pin', 'toggle-pin'],
   ['p', command, null, null],
   ['D', { ...ctrl, shiftKey: true }, null, null],
