@@ -13,7 +13,7 @@ it.each([
 ])('reads %s as %s', (link, code) => expect(captureReferralFromUrl(link)).toBe(code))
 
 it('keeps the first code and finds it again at later launches', () => {
-  expect(captureReferralFromArgv(['--hidden'])).toBeNull()
+  expect(captureReferralFromArgv(['--hidden', 'vellumate:open'])).toBeNull()
   expect(captureReferralFromArgv(['--hidden', '--ref=x', '--ref=ab12c'])).toBe('ab12c')
   expect(captureReferralFromUrl('vellumate://invite?ref=zzzz9')).toBe('zzzz9')
   expect(getPendingReferral()).toBe('ab12c')

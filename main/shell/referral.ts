@@ -1,5 +1,4 @@
 /** Who invited this user: the first referral code that came with a link is kept until an account is made here. */
-import { WEB_SITE_URL } from '../../packages/shared/app-constants.ts'
 import { PersistedStore } from '../core/persisted-store.ts'
 
 const REFERRAL_CODE_MIN = 4
@@ -15,9 +14,9 @@ export function normalizeReferralCode(raw: unknown): string | null {
 
 function codeIn(link: string): string | null {
   if (URL.canParse(link)) return normalizeReferralCode(new URL(link).searchParams.get('ref'))
-  const query = link.slice(link.indexOf('?') + 1)
+  const query = new URLSearchParams(link.slice(link.indexOf('?') + 1))
   // What reads as neither address nor query may be the code itself.
-  return normalizeReferralCode(new URLSearchParams(query).get('ref')) ?? normalizeReferralCode(link)
+  return normalizeReferralCode(query.get('ref') ?? link)
 }
 
 /** The code in a link; the first one ever seen is kept. */
@@ -29,13 +28,9 @@ export function captureReferralFromUrl(url: string): string | null {
 
 /** The first code among launch arguments, else the one kept earlier. */
 export function captureReferralFromArgv(args: readonly unknown[]): string | null {
-  const site = WEB_SITE_URL && new URL(WEB_SITE_URL).host
   for (const arg of args) {
-    if (typeof arg !== 'string') continue
-    const isLink = arg.includes('://')
-    const value = arg.slice(arg.indexOf('ref=') + 'ref='.length)
-    if (!arg.includes('ref=') && !arg.startsWith('vellumate:') && !(site && arg.includes(site))) continue
-    const code = captureReferralFromUrl(isLink ? arg : `vellumate://invite?ref=${value}`)
+    if (typeof arg !== 'string' || !arg.includes('ref=')) continue
+    const code = captureReferralFromUrl(arg.includes('://') ? arg : `vellumate:?${arg.slice(arg.indexOf('ref='))}`)
     if (code) return code
   }
   return getPendingReferral()
