@@ -6,12 +6,17 @@ import type { RequestHandlers } from './bridge-transport.ts'
 import { createSearchHandler } from './search-handler.ts'
 
 export function clipHandlers(services: CoreServices) {
-  const { desktop, library, sharing, syncEngine, clipboard, monitor, currentClip, pasteHandlers, events } = services
+  const { desktop, library, sharing, syncEngine, clipboard, monitor, currentClip, pasteHandlers, events, tray } =
+    services
   const find = (id: string): ClipboardItem | null => library.getItem(id) ?? sharing.getItem(id)
 
+  const changed = (clip: ClipboardItem | null) => {
+    if (clip) tray.refreshTrayMenu()
+    return clip
+  }
   const pushed = (clip: ClipboardItem | null) => {
     if (clip) void syncEngine.pushItem(clip)
-    return clip
+    return changed(clip)
   }
 
   return {
@@ -36,9 +41,9 @@ export function clipHandlers(services: CoreServices) {
     'clipboard:toggleSensitive': (_asking, id) => {
       const clip = library.toggleSensitive(id)
       if (clip) void syncEngine.patchItemMetadata(clip, { force: true })
-      return clip
+      return changed(clip)
     },
-    'clipboard:duplicate': (_asking, id) => library.duplicateItem(id),
+    'clipboard:duplicate': (_asking, id) => changed(library.duplicateItem(id)),
 
     'clipboard:paste': (_asking, id) => pasteHandlers.handleClipboardPaste(id),
     'clipboard:pastePlain': (_asking, id) => pasteHandlers.handleClipboardPastePlain(id),

@@ -19,6 +19,7 @@ it('moves clips to Recently Deleted and back, and erases every copy of one for g
   const clips = ['one', 'two', 'three'].map(add)
   const [one, two, three] = clips.map(({ id }) => id) as [string, string, string]
   expect(await core.ask('clipboard:delete', one)).toBe(true)
+  expect(core.tray.refreshTrayMenu).toHaveBeenCalled()
   expect(await core.ask('clipboard:deleteMany', [two, three, 'unknown', 4])).toBe(true)
   expect((await binned()).toSorted()).toEqual([one, two, three].toSorted())
 

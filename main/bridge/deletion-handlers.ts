@@ -53,6 +53,7 @@ export function deletionHandlers({ library, sharing, syncEngine, events, tray }:
       return hash ? [{ id, hash }] : []
     })
     library.softDeleteItems(own)
+    tray.refreshTrayMenu()
     if (clips.length > 0) void syncEngine.deleteItems(clips)
     return true
   }
@@ -112,6 +113,7 @@ export function deletionHandlers({ library, sharing, syncEngine, events, tray }:
           removed = clips.length
           if (removed === 0) return
           events.toOverlay('clipboard:refresh')
+          tray.refreshTrayMenu()
           if (getSettings().cloudSyncEnabled) void syncEngine.deleteItems(clips)
         })
       return { ok: true, removed }
@@ -137,6 +139,7 @@ export function deletionHandlers({ library, sharing, syncEngine, events, tray }:
         const clip = isLost && !library.isTrashed(id) ? library.getItem(id) : null
         if (clip) void syncEngine.pushItem(clip)
         events.toEveryWindow('clipboard:refresh')
+        tray.refreshTrayMenu()
       }),
     'trash:purge': (_asking, id) =>
       attempt('Delete failed', async () => {

@@ -67,6 +67,10 @@ export const rowToItem = (store: Store, row: ClipRow, collectionIds: string[] = 
 export const rowToListItem = (store: Store, row: ClipRow, collectionIds: string[] = []): ClipboardListItem =>
   toRecord(store, row, collectionIds, ({ thumbnail }) => row.type !== 'image' || typeof thumbnail !== 'string')
 
+/** A whole clip as lists show it: a picture's content would travel to a page for nothing. */
+export const toListItem = (clip: ClipboardItem): ClipboardListItem =>
+  clip.type === 'image' ? { ...clip, content: '' } : clip
+
 export const rowToLightItem = (store: Store, row: ClipRow): ClipboardLightItem => toRecord(store, row, [], () => false)
 
 export function collectionIdsForHash(store: Store, hash: string): string[] {

@@ -1,7 +1,7 @@
 import { afterAll, beforeEach, expect, it, vi } from 'vitest'
 import type { ClipboardItem } from '../../packages/shared/clip.ts'
 import { resetSettings, updateSettings } from '../core/settings-store.ts'
-import { libraryFolder, textClip } from '../library/library-fixture.ts'
+import { libraryFolder, PIXEL, textClip } from '../library/library-fixture.ts'
 import type { CoreServices } from './core-services.ts'
 import { CurrentClip } from './current-clip.ts'
 import { createCaptureHandler } from './event-wiring.ts'
@@ -64,6 +64,15 @@ it('a source that becomes known late changes the clip and nothing else', () => {
   expect(events.toOverlay.mock.calls).toEqual([['clipboard:updated', first]])
   expect(currentClip.getCurrentClipboardId()).toBe(second.id)
   expect(library.getItem(second.id)).not.toBeNull()
+})
+
+it('sends a picture to the shelf without its content', () => {
+  const { handle, events } = capture()
+  handle(library.upsertItem({ type: 'image', content: PIXEL }))
+  expect(events.toOverlay).toHaveBeenCalledWith(
+    'clipboard:new',
+    expect.objectContaining({ type: 'image', content: '' }),
+  )
 })
 
 it('tells of a device once, and again when it comes back', () => {

@@ -4,6 +4,7 @@ import type { ClipboardItem, ClipType } from '../../packages/shared/clip.ts'
 import { track } from '../core/analytics.ts'
 import { fetchImageAsDataUrl } from '../capture/link-previews.ts'
 import { getSettings } from '../core/settings-store.ts'
+import { toListItem } from '../library/clip-records.ts'
 import { imageCaptioner } from '../library/image-captioner.ts'
 import { searchContextEnricher } from '../library/search-context-enricher.ts'
 import { CloudPushSchedule, SOURCE_WAIT_MS } from './cloud-push-schedule.ts'
@@ -74,7 +75,7 @@ export function createCaptureHandler(services: CoreServices, pushes: CloudPushSc
     const { cloudSyncEnabled } = getSettings()
     const isPushed = cloudSyncEnabled && clip.type !== 'file'
     if (sourceKnown) {
-      events.toOverlay('clipboard:updated', clip)
+      events.toOverlay('clipboard:updated', toListItem(clip))
       tray.refreshTrayMenu()
       embeddingService.scheduleIndex(undefined, clip.id)
       if (isPushed) pushes.scheduleSyncPush(clip)
@@ -84,7 +85,7 @@ export function createCaptureHandler(services: CoreServices, pushes: CloudPushSc
     noteLocalCopy()
     dropTransientPredecessor(clip, now)
     recent = { id: clip.id, type: clip.type, at: now, created: clip.copyCount === 1 }
-    events.toOverlay('clipboard:new', clip)
+    events.toOverlay('clipboard:new', toListItem(clip))
     currentClip.setCurrentClipboardId(clip.id)
     tray.refreshTrayMenu()
     embeddingService.scheduleIndex(undefined, clip.id)
@@ -95,13 +96,12 @@ export function createCaptureHandler(services: CoreServices, pushes: CloudPushSc
 }
 
 function wireMonitor(services: CoreServices, pushes: CloudPushSchedule): void {
-  const { monitor, events, syncEngine } = services
+  const { monitor, events, syncEngine, tray } = services
   const tellDeleted = (clips: { id: string }[]) => {
-    if (clips.length > 0)
-      events.toOverlay(
-        'clipboard:deleted',
-        clips.map(({ id }) => id),
-      )
+    if (clips.length === 0) return
+    const ids = clips.map(({ id }) => id)
+    events.toOverlay('clipboard:deleted', ids)
+    tray.refreshTrayMenu()
   }
   const log = createCaptureLog()
   monitor.setOnCapture(createCaptureHandler(services, pushes, log))
@@ -118,7 +118,7 @@ function wireMonitor(services: CoreServices, pushes: CloudPushSchedule): void {
     tellDeleted([clip])
   })
   monitor.setOnItemUpdate((clip) => {
-    events.toOverlay('clipboard:updated', clip)
+    events.toOverlay('clipboard:updated', toListItem(clip))
     if (getSettings().cloudSyncEnabled) pushes.scheduleUpdate(clip)
   })
 }
@@ -129,7 +129,7 @@ function wireAiQueues(
   pushes: CloudPushSchedule,
 ): void {
   const onUpdated = (clip: ClipboardItem) => {
-    events.toOverlay('clipboard:updated', clip)
+    events.toOverlay('clipboard:updated', toListItem(clip))
     embeddingService.scheduleIndex(undefined, clip.id)
     if (getSettings().cloudSyncEnabled) pushes.scheduleSyncMetadataPatch(clip)
   }
@@ -150,7 +150,7 @@ function wireAiQueues(
 
 /** Connects everything that capture, library and cloud report; answers the waiting cloud writes. */
 export function wireEvents(services: CoreServices): CloudPushSchedule {
-  const { library, syncEngine, events, currentClip } = services
+  const { library, syncEngine, events, currentClip, tray } = services
   const isSyncOn = () => getSettings().cloudSyncEnabled
   const pushes = new CloudPushSchedule({ library, syncEngine, isSyncOn })
   library.setOnListItemUpdated((clip) => events.toOverlay('clipboard:updated', clip))
@@ -158,6 +158,10 @@ export function wireEvents(services: CoreServices): CloudPushSchedule {
   wireAiQueues(services, pushes)
   wireScreenshots(services)
   wireSync(services)
-  currentClip.onCurrentClipboardIdChange((id) => events.toOverlay('clipboard:current', id))
+  currentClip.onCurrentClipboardIdChange((id) => {
+    events.toOverlay('clipboard:current', id)
+    // A clip that was pasted or copied once more has moved to the front.
+    tray.refreshTrayMenu()
+  })
   return pushes
 }

@@ -4,6 +4,7 @@ import type { ClipboardItem } from '../../packages/shared/clip.ts'
 import { Limiter } from '../capture/limiter.ts'
 import { writeToClipboard } from '../capture/write-clipboard.ts'
 import { getSettings } from '../core/settings-store.ts'
+import { toListItem } from '../library/clip-records.ts'
 import { StorageSkippedError } from '../sync/sync-engine.ts'
 import type { CoreServices } from './core-services.ts'
 import { makeClipLocal } from './local-clip.ts'
@@ -49,7 +50,7 @@ export function createForegroundPaste(deps: ForegroundPasteDeps): ForegroundPast
     }
     if (bumpToFront) {
       clip = library.bumpItem(clip.id) ?? clip
-      events.toOverlay('clipboard:new', clip)
+      events.toOverlay('clipboard:new', toListItem(clip))
     }
     deps.noteLocalCopy()
     void syncEngine.publishCopyEvent(clip)

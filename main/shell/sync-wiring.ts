@@ -1,6 +1,7 @@
 import { isCaptionableVisualClip } from '../../packages/shared/clip-media.ts'
 import type { DeviceApproval, SyncState } from '../../packages/shared/sync-records.ts'
 import { getSettings } from '../core/settings-store.ts'
+import { toListItem } from '../library/clip-records.ts'
 import { imageCaptioner } from '../library/image-captioner.ts'
 import { createAccountTasks } from './account-tasks.ts'
 import type { CoreServices } from './core-services.ts'
@@ -61,7 +62,7 @@ export function wireSync(services: CoreServices): void {
 
   syncEngine.setCallbacks({
     remoteItem(clip) {
-      events.toOverlay('clipboard:new', clip)
+      events.toOverlay('clipboard:new', toListItem(clip))
       if (clip.type === 'image' || isCaptionableVisualClip(clip)) imageCaptioner.enqueue(clip.id)
       clearTimeout(retentionTimer)
       retentionTimer = setTimeout(() => monitor.runRetention(), POST_SYNC_RETENTION_MS)
@@ -73,8 +74,9 @@ export function wireSync(services: CoreServices): void {
     },
     remoteDelete(ids) {
       if (ids.length === 0) return
-      deleted.push(...ids)
-      if (deleted.length > ids.length) return
+      const isFirst = deleted.length === 0
+      deleted = deleted.concat(ids)
+      if (!isFirst) return
       setImmediate(() => {
         events.toOverlay('clipboard:deleted', deleted)
         deleted = []

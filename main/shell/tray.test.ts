@@ -12,7 +12,12 @@ beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
 const clips = (count: number, isPinned: boolean) =>
-  Array.from({ length: count }, (_, index) => ({ id: `${isPinned}${index}`, title: `clip ${index}`, isPinned }))
+  Array.from({ length: count }, (_, index) => ({
+    id: `${isPinned}${index}`,
+    title: `clip ${index}`,
+    isPinned,
+    metadata: {},
+  }))
 
 function tray(items: unknown[]) {
   const desktop = createMemoryDesktop()
@@ -65,7 +70,8 @@ it.each([
   [{ title: ' two \n\n words ', type: 'text' }, 'two words'],
   [{ title: 'x'.repeat(60), type: 'text' }, `${'x'.repeat(48)}…`],
   [{ title: '', preview: '', type: 'image' }, 'Image'],
-])('labels a clip', (clip, label) => expect(labelFor(clip as never)).toBe(label))
+  [{ title: 'hunter2', type: 'text', metadata: { sensitive: true } }, '••••••••'],
+])('labels a clip', (clip, label) => expect(labelFor({ metadata: {}, ...clip } as never)).toBe(label))
 
 it.each([
   [{ updateAvailable: false }, 'Check for Updates…'],

@@ -13,6 +13,7 @@ import { builtPath } from '../../platform/folders.ts'
 import type { MenuAction, MenuTemplate } from '../../platform/menus.ts'
 import { getSettings } from '../core/settings-store.ts'
 import type { ClipboardDatabase } from '../library/clipboard-database.ts'
+import { MASK } from '../library/sensitive-texts.ts'
 import type { Overlay, SettingsWindow, Tray, TrayCaptureHandlers, UpdateChecker } from './shell-services.ts'
 
 const REBUILD_DELAY_MS = 300
@@ -30,7 +31,9 @@ const PAUSES: readonly [label: string, preset: CapturePausePreset][] = [
 
 const heading = (label: string): MenuAction => ({ label, enabled: false })
 
-export function labelFor({ title, preview, type }: Pick<ClipboardLightItem, 'title' | 'preview' | 'type'>): string {
+/** One line of a clip; what the shelf blurs stands in no menu either. */
+export function labelFor({ title, preview, type, metadata }: ClipboardLightItem): string {
+  if (metadata.sensitive) return MASK
   const text = (title || preview || '').replace(/\s+/g, ' ').trim()
   if (text.length > MAX_LABEL) return `${text.slice(0, MAX_LABEL)}…`
   return text || (type === 'image' ? 'Image' : type === 'file' ? 'File' : 'Clip')
