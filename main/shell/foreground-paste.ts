@@ -36,7 +36,10 @@ export function createForegroundPaste(deps: ForegroundPasteDeps): ForegroundPast
     await wait(FETCH_MS)
   }
 
-  async function pasteItem(item: ClipboardItem, { bumpToFront = true, autoPaste = true }): Promise<boolean> {
+  async function pasteItemToForeground(
+    item: ClipboardItem,
+    { bumpToFront = true, autoPaste = true },
+  ): Promise<boolean> {
     const { pasteWithoutFormatting, quickPasteAutoPaste } = getSettings()
     let clip: ClipboardItem
     try {
@@ -60,8 +63,8 @@ export function createForegroundPaste(deps: ForegroundPasteDeps): ForegroundPast
   }
 
   async function pasteItemById(id: string, options = {}): Promise<boolean> {
-    const item = library.getItem(id)
-    return item ? turns.run(() => pasteItem(item, options)) : false
+    const item = library.isTrashed(id) ? null : library.getItem(id)
+    return item ? turns.run(() => pasteItemToForeground(item, options)) : false
   }
 
   /** What the user sees in the shelf counts; before it was ever shown, the newest clips do. */
@@ -69,7 +72,7 @@ export function createForegroundPaste(deps: ForegroundPasteDeps): ForegroundPast
     if (!Number.isInteger(slot) || slot < 1 || slot > QUICK_PASTE_SLOT_COUNT) return null
     const seen = visibleOrder[slot - 1]
     const clip = seen && !library.isTrashed(seen) ? library.getItem(seen) : null
-    return clip ?? library.getQuickPasteItems(getSettings().quickPasteSource, QUICK_PASTE_SLOT_COUNT)[slot - 1] ?? null
+    return clip ?? library.getQuickPasteItems(getSettings().quickPasteSource, slot)[slot - 1] ?? null
   }
 
   return {
@@ -79,7 +82,7 @@ export function createForegroundPaste(deps: ForegroundPasteDeps): ForegroundPast
       const item = resolveQuickPasteItem(slot)
       overlayLog(`quick-paste slot ${slot}: ${item ? `id=${item.id}` : 'no item'}`)
       // The order stays, so that the keys go on pointing at the same clips.
-      return item ? turns.run(() => pasteItem(item, { bumpToFront: false })) : false
+      return item ? turns.run(() => pasteItemToForeground(item, { bumpToFront: false })) : false
     },
     setQuickPasteVisibleOrder(ids) {
       visibleOrder = ids.filter(Boolean).slice(0, QUICK_PASTE_SLOT_COUNT)

@@ -82,6 +82,26 @@ it('pastes several clips as one text, with what they say kept as text', async ()
   expect(await handlers.handleClipboardPasteMany(['gone'], undefined, true)).toMatchObject({ ok: false })
 })
 
+it('pastes pictures alone as files, and beside a text inside it, each of them', async () => {
+  const pictures = [PIXEL, `${PIXEL} `].map((content) => library.upsertItem({ type: 'image', content }).id)
+  const { handlers, read } = shell()
+  expect(await handlers.handleClipboardPasteMany(pictures, undefined, false)).toEqual({ ok: true, text: '', count: 2 })
+  expect((await read()).formats).toContain('text/uri-list')
+
+  const page = library.upsertItem({ type: 'html', content: `<img src="${PIXEL}"><img src="${PIXEL}">` }).id
+  const text = library.upsertItem(textClip('beside')).id
+  await handlers.handleClipboardPasteMany([page, text], undefined, false)
+  expect((await read()).html().match(/<img/g)).toHaveLength(2)
+})
+
+it('pastes no clip that was deleted meanwhile', async () => {
+  const { id } = library.upsertItem(textClip('thrown away'))
+  library.softDeleteItem(id)
+  const { deps, read } = shell()
+  expect(await createForegroundPaste(deps).pasteItemById(id)).toBe(false)
+  expect((await read()).formats).toEqual([])
+})
+
 it('quick paste follows the order of the shelf and keeps it', async () => {
   const ids = ['x', 'y', 'z'].map((text) => library.upsertItem(textClip(text)).id)
   const { deps, read, currentClip } = shell()

@@ -73,7 +73,8 @@ export function createPasteHandlers(deps: PasteHandlerDeps): PasteHandlers {
     handleClipboardPastePlain: (id) => writeOne(id, true, afterPaste),
     handleClipboardCopyPlain: (id) => writeOne(id, true, afterCopy),
     async handleClipboardPasteMany(ids, separator = '\n', paste) {
-      const clips = ids.flatMap((id) => find(id) ?? [])
+      // Pictures stay in their files: of a large selection they would fill the memory.
+      const clips = ids.flatMap((id) => library.getItemsByIds([id])[0] ?? sharing.getItem(id) ?? [])
       const types = clips.map(({ type }) => type).join(', ')
       console.log(`[pasteMany] ${ids.length} selected, ${clips.length} found (${types}), paste=${paste}`)
       if (clips.length === 0) return { ok: false, error: 'No items selected' }

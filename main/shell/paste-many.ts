@@ -1,7 +1,8 @@
 /** Several clips as one thing to paste: files when all of them are files or pictures, else one rich text. */
 import type { ClipboardItem } from '../../packages/shared/clip.ts'
 import type { IpcResult } from '../../packages/shared/vellumate-api.ts'
-import { extractImgDataUrl, isDataUrl, toPlainText } from '../capture/html-text.ts'
+import { isDataUrl, toPlainText } from '../capture/html-text.ts'
+import { isImageFilePath } from '../capture/file-clips.ts'
 import { inlineHtmlImages } from '../capture/remote-images.ts'
 import {
   clipImageDataUrl,
@@ -35,33 +36,26 @@ const paragraph = (text: string) => `<p>${escapeHtml(text).replaceAll('\n', '<br
 const isHtmlKind = ({ type }: ClipboardItem) => type === 'html' || type === 'richtext'
 const isPictureUrl = (text: string) => /^\s*data:image\//i.test(text)
 
-/** The clip with its picture read back from disk, in full size where that can be had. */
-async function withPicture({ library, syncEngine }: GatherDeps, clip: ClipboardItem): Promise<ClipboardItem> {
-  if (clip.type !== 'image') return clip
-  if (clip.metadata.storagePath) await syncEngine.resolveFullResImage(clip)
-  const fresh = library.getItem(clip.id) ?? clip
-  return { ...fresh, content: library.resolveImageContent(fresh) || fresh.content }
+async function filesOfFileClip({ syncEngine, notifySkip }: GatherDeps, clip: ClipboardItem): Promise<string[]> {
+  try {
+    return await syncEngine.materializeFileClip(clip)
+  } catch (error) {
+    if (error instanceof StorageSkippedError) notifySkip(error.message)
+    else console.warn('[pasteMany] a file clip has no files here:', (error as Error).message)
+    return []
+  }
 }
 
+/** The picture's own file, in full size where that can be had, else one made of what the clip holds. */
 async function filesOf(deps: GatherDeps, clip: ClipboardItem): Promise<string[]> {
-  if (clip.type === 'file') {
-    try {
-      return await deps.syncEngine.materializeFileClip(clip)
-    } catch (error) {
-      if (error instanceof StorageSkippedError) deps.notifySkip(error.message)
-      else console.warn('[pasteMany] a file clip has no files here:', (error as Error).message)
-      return []
-    }
-  }
-  const { thumbnail } = clip.metadata
-  const sources = isHtmlKind(clip)
-    ? [clipImageDataUrl(clip) ?? '']
-    : [clip.content, typeof thumbnail === 'string' ? thumbnail : '']
-  for (const content of sources) {
-    const path = await imageClipToTempFile({ ...clip, type: 'image', content })
-    if (path) return [path]
-  }
-  console.warn('[pasteMany] a picture could not become a file; all clips go as rich text')
+  if (clip.type === 'file') return filesOfFileClip(deps, clip)
+  const { library, syncEngine } = deps
+  const isSmall = clip.type === 'image' && Boolean(clip.metadata.storagePath)
+  if (isSmall) await syncEngine.resolveFullResImage(clip)
+  const picture = (isSmall && library.getItemsByIds([clip.id])[0]) || clip
+  const path = await imageClipToTempFile({ ...picture, type: 'image', content: clipImageDataUrl(picture) ?? '' })
+  if (path) return [path]
+  console.warn('[pasteMany] a picture could not become a file')
   return []
 }
 
@@ -74,18 +68,15 @@ function namesPart(clip: ClipboardItem): Part | null {
 async function htmlPart(clip: ClipboardItem): Promise<Part | null> {
   const text = toPlainText(clip)
   if (isVellumateAttachPlaceholderText(text)) return null
-  const picture = !text || isDataUrl(text) ? (extractImgDataUrl(clip.content) ?? clipImageDataUrl(clip)) : null
-  if (picture) return { html: imgTagsHtml([picture]) }
   return { ...(text && !isDataUrl(text) && { text }), html: await inlineHtmlImages(clip.content) }
 }
 
 /** How one clip appears in the rich text; `paths` are its files, undefined for a clip that stands for none. */
 async function richPart(clip: ClipboardItem, paths: readonly string[] | undefined): Promise<Part | null> {
-  if (paths?.length) {
-    const pictures = await compactImagesToHtml(paths)
-    if (pictures) return { html: pictures }
-  }
   if (isHtmlKind(clip)) return htmlPart(clip)
+  // A film or an archive would be read whole only to find that it is no picture.
+  const pictures = await compactImagesToHtml((paths ?? []).filter(isImageFilePath))
+  if (pictures) return { html: pictures }
   if (clip.type === 'image') {
     const picture = clipImageDataUrl(clip)
     return picture ? { html: imgTagsHtml([picture]) } : null
@@ -100,11 +91,10 @@ async function richPart(clip: ClipboardItem, paths: readonly string[] | undefine
 /** Puts the clips on the clipboard as one item, in their order. */
 export async function gatherClips(
   deps: GatherDeps,
-  found: readonly ClipboardItem[],
+  clips: readonly ClipboardItem[],
   separator: string,
 ): Promise<IpcResult<{ text: string; count: number }>> {
   const { clipboard } = deps
-  const clips = await Promise.all(found.map((clip) => withPicture(deps, clip)))
   const isText = (clip: ClipboardItem) => !isBinaryPasteClip(clip)
   const texts = clips.filter((clip) => isText(clip) && !isVellumateAttachPlaceholderText(toPlainText(clip)))
 
@@ -119,11 +109,8 @@ export async function gatherClips(
     filesByClip.set(clip, added)
     if (files.length > 0 && added.length === 0) isRepeat.add(clip)
   }
-  // A picture that could not become a file would be missing without a word; inside rich text it still arrives.
-  const isMissing = ([clip, files]: [ClipboardItem, string[]]) =>
-    clip.type !== 'file' && files.length === 0 && !isRepeat.has(clip)
 
-  if (paths.size > 0 && texts.length === 0 && ![...filesByClip].some(isMissing)) {
+  if (paths.size > 0 && texts.length === 0) {
     await clipboard.alone(async () => {
       await writeFilePaths(clipboard, [...paths])
       await clipboard.takeNote()
@@ -145,5 +132,5 @@ export async function gatherClips(
     { text: text || ' ', html: html || text },
     { plainTextOnly: getSettings().pasteWithoutFormatting },
   )
-  return { ok: true, text, count: found.length }
+  return { ok: true, text, count: clips.length }
 }
