@@ -2,9 +2,9 @@ import { RecoveryGate } from '../../packages/shared/recovery-gate.ts'
 import type { Desktop } from '../../platform/desktop.ts'
 import type { Bounds } from '../../platform/screen.ts'
 import type { DesktopWindow, PageGone } from '../../platform/windows.ts'
-import { addCrashBreadcrumb, recordError } from '../core/crash-reporting.ts'
 import { overlayLog } from './overlay-log.ts'
 import { lockBounds } from './overlay-motion.ts'
+import { reportPageGone } from './page-loss.ts'
 
 const MAX_REBUILDS = 3
 const REBUILDS_WITHIN_MS = 120_000
@@ -74,13 +74,9 @@ export class OverlayWindow {
     this.onGone()
   }
 
-  #pageGone({ reason, exitCode }: PageGone): void {
-    console.error('[overlay] render-process-gone:', reason)
-    addCrashBreadcrumb('window', 'render_process_gone', reason)
-    recordError('render-process-gone', new Error(`Overlay renderer exited: ${reason}; code=${exitCode}`), {
-      fatal: reason === 'crashed' || reason === 'oom',
-      process: 'desktop-renderer',
-    })
+  #pageGone(gone: PageGone): void {
+    const { reason } = gone
+    reportPageGone('Overlay', gone)
     this.discard()
     if (this.#isQuitting || reason === 'clean-exit') return
     if (!this.#rebuilds.tryAcquire()) {

@@ -6,6 +6,7 @@ import {
 import type { Desktop } from '../../platform/desktop.ts'
 import type { DesktopWindow, Material } from '../../platform/windows.ts'
 import type { PageEvents } from '../bridge/page-events.ts'
+import { reportPageGone } from './page-loss.ts'
 import type { SettingsWindow } from './shell-services.ts'
 
 const SETTINGS_WINDOW_SIZE = { width: 820, height: 600, minWidth: 680, minHeight: 460 }
@@ -77,8 +78,8 @@ export function createSettingsWindow({ desktop, events }: SettingsWindowDeps): S
       reveal(window)
     })
     // An empty window helps nobody, and the shortcuts that its page may have paused have to work again.
-    window.once('page-gone', ({ reason }) => {
-      console.error('[settings] the page of the window was lost:', reason)
+    window.once('page-gone', (gone) => {
+      reportPageGone('Settings', gone)
       void window.destroy()
     })
     window.once('closed', () => {
