@@ -61,6 +61,17 @@ it('holds nothing while paused, whatever the check, a try or a change of setting
   expect(registered.has(SUMMON)).toBe(true)
 })
 
+it('registers nothing twice for a page that resumes what was never paused', async () => {
+  const { global, port, registered } = shortcuts()
+  await global.registerAllShortcuts(getSettings())
+  vi.mocked(port.register).mockClear()
+  expect(await global.resumeAllShortcuts()).toMatchObject({ overlay: true, pasteQueue: true })
+  expect(port.register).not.toHaveBeenCalled()
+  await global.tryRegisterShortcut('Alt+Space')
+  await global.resumeAllShortcuts()
+  expect([registered.has(SUMMON), registered.has('Alt+Space')]).toEqual([true, false])
+})
+
 it('brings back what the system dropped, and the old shortcut after a refused new one', async () => {
   const { global, registered } = shortcuts(['Alt+F4'])
   await global.registerAllShortcuts(getSettings())

@@ -38,6 +38,13 @@ export function slotAccelerators(prefix: string, slot: number, platform: string)
   }
 }
 
+const nameKeys = (settings: ShortcutSettings) =>
+  JSON.stringify([
+    settings.globalShortcut,
+    settings.quickPasteEnabled && settings.quickPasteAcceleratorPrefix,
+    settings.pasteQueueEnabled && settings.pasteQueueAccelerator,
+  ])
+
 export interface GlobalShortcutsDeps {
   desktop: Pick<Desktop, 'app' | 'shortcuts'>
   overlay: Pick<Overlay, 'toggleOverlay'>
@@ -53,6 +60,8 @@ export function createGlobalShortcuts({ desktop, overlay }: GlobalShortcutsDeps)
   /** A key that stays taken is tried every few seconds, and written down once. */
   const lastNotes = new Map<string, string>()
   let isPaused = false
+  /** The answer while every key is held that its settings ask for. */
+  let complete: { settings: string; answer: ShortcutRegistration } | undefined
   let onSlot: (slot: number) => void = () => {}
   let onQueueNext: () => void = () => {}
   let queue: Promise<unknown> = Promise.resolve()
@@ -80,6 +89,7 @@ export function createGlobalShortcuts({ desktop, overlay }: GlobalShortcutsDeps)
     [...held].filter(([, { kind }]) => kinds.includes(kind)).map(([accelerator]) => accelerator)
 
   async function release(...kinds: Kind[]): Promise<void> {
+    complete = undefined
     const accelerators = heldOf(...kinds)
     for (const accelerator of accelerators) held.delete(accelerator)
     if (kinds.includes('quick-paste')) slotPrefix = ''
@@ -159,12 +169,20 @@ export function createGlobalShortcuts({ desktop, overlay }: GlobalShortcutsDeps)
     // First of all of them: the settings may give one of our keys to another of our shortcuts.
     await release('overlay', 'quick-paste', 'paste-queue')
     if (isPaused) return { overlay: false, quickPaste: null, pasteQueue: false }
-    return {
+    const answer = {
       overlay: await registerOverlay(settings.globalShortcut),
       quickPaste: settings.quickPasteEnabled ? await registerSlots(settings.quickPasteAcceleratorPrefix) : null,
       pasteQueue: settings.pasteQueueEnabled && (await registerQueue(settings.pasteQueueAccelerator)),
     }
+    const isComplete =
+      answer.overlay && !answer.quickPaste?.failed.length && answer.pasteQueue === settings.pasteQueueEnabled
+    if (isComplete) complete = { settings: nameKeys(settings), answer }
+    return answer
   }
+
+  /** Pages ask for it whenever they load or leave the settings: mostly there is nothing to bring back. */
+  const resumeAll = async (settings: ShortcutSettings) =>
+    complete?.settings === nameKeys(settings) ? complete.answer : registerAll(settings)
 
   /** The system drops registrations now and then, after sleep above all. */
   async function restoreLost(): Promise<boolean> {
@@ -203,7 +221,7 @@ export function createGlobalShortcuts({ desktop, overlay }: GlobalShortcutsDeps)
     },
     resumeAllShortcuts(settings) {
       isPaused = false
-      return inTurn(() => registerAll(settings ?? getSettings()))
+      return inTurn(() => resumeAll(settings ?? getSettings()))
     },
     reregisterShortcutIfLost: () => inTurn(restoreLost),
     tryRegisterShortcut: (accelerator) =>
