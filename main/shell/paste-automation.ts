@@ -2,6 +2,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import type { Desktop } from '../../platform/desktop.ts'
 import type { PageEvents } from '../bridge/page-events.ts'
 import { track } from '../core/analytics.ts'
+import { markCrashSessionClean } from '../core/crash-reporting.ts'
 import { systemTools, type Tools } from '../core/processes.ts'
 import { overlayLog } from './overlay-log.ts'
 import type { PasteAutomation } from './shell-services.ts'
@@ -140,6 +141,7 @@ export function createPasteAutomation({ desktop, events, tools = systemTools }: 
       clearInterval(trustPoll)
       trustPoll = undefined
       if (!isGranted) return
+      markCrashSessionClean()
       app.relaunch()
       app.exit(0)
     }, TRUST_POLL_MS)

@@ -68,7 +68,8 @@ export function createTextExpansion(deps: TextExpansionDeps): TextExpansion {
     else buffer.clear()
   }
 
-  async function start(): Promise<void> {
+  async function startTextExpansion(): Promise<void> {
+    if (isListening && isPaused) addCrashBreadcrumb('app', 'text_expansion_resumed')
     isPaused = false
     buffer.clear()
     if (isListening || isCrashSafeMode()) return
@@ -84,15 +85,18 @@ export function createTextExpansion(deps: TextExpansionDeps): TextExpansion {
     isListening = false
   }
 
+  /** The hook goes on running; what it tells is passed over. */
+  function stopTextExpansion(): void {
+    if (isListening && !isPaused) addCrashBreadcrumb('app', 'text_expansion_paused')
+    isPaused = true
+    buffer.clear()
+  }
+
   return {
     syncTextExpansion() {
-      if (!getSettings().osTextExpansion) {
-        isPaused = true
-        buffer.clear()
-        return
-      }
+      if (!getSettings().osTextExpansion) return stopTextExpansion()
       buffer.setTriggers(deps.library.listSnippets())
-      void start()
+      void startTextExpansion()
     },
     isTextExpansionAvailable: async () => !isCrashSafeMode() && (isListening || keyboard.hookAvailable()),
   }
