@@ -101,12 +101,14 @@ export function VirtualStrip<Item>(props: VirtualStripProps<Item>) {
       scrollToCell(index) {
         const element = scroller.current
         if (!element) return
-        const middle = first + (index + 0.5) * cellSize - lengthOf(element, horizontal) / 2
+        // The window may still grow to its size: the very first cell belongs at the edge whatever the length is now.
+        const isStart = index === 0 && cellsBefore === 0
+        const middle = isStart ? 0 : first + (index + 0.5) * cellSize - lengthOf(element, horizontal) / 2
         const still = matchMedia('(prefers-reduced-motion: reduce)').matches
         element.scrollTo({ [horizontal ? 'left' : 'top']: middle, behavior: still ? 'instant' : 'smooth' })
       },
     }),
-    [first, cellSize, horizontal],
+    [first, cellSize, cellsBefore, horizontal],
   )
 
   const length = first + items.length * cellSize + (footer ? footerSize : 0) + inset
