@@ -61,6 +61,9 @@ const PaneHeader = ({ title, subtitle, back }: PaneHeaderProps) => (
   </header>
 )
 
+/** Some settings get their controls with the feature that they belong to. */
+const isDrawn = ({ item }: ResolvedSetting) => rendererFor(item.id) !== null
+
 const RowList = ({ rows }: { rows: readonly ResolvedSetting[] }) =>
   rows.map((row) => {
     const renderer = rendererFor(row.item.id)
@@ -151,7 +154,7 @@ export function GroupPane({ groupId }: { groupId: string }) {
     <>
       <PaneHeader title={group.title} subtitle={group.subtitle} />
       {ctx ? (
-        sectionsFor(group, itemsForGroup(groupId, 'desktop', ctx)).map((view) => (
+        sectionsFor(group, itemsForGroup(groupId, 'desktop', ctx).filter(isDrawn)).map((view) => (
           <SectionCard key={view.section.id} {...view} />
         ))
       ) : (

@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { act } from 'react'
+import { act, useEffect } from 'react'
 import { createRoot, type Root } from 'react-dom/client'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { ConfirmProvider, useConfirm, type Confirm } from './confirm.tsx'
@@ -7,7 +7,10 @@ import { ConfirmProvider, useConfirm, type Confirm } from './confirm.tsx'
 let root: Root
 let confirm: Confirm
 function Asker() {
-  confirm = useConfirm()
+  const ask = useConfirm()
+  useEffect(() => {
+    confirm = ask
+  }, [ask])
   return <button type="button">Opener</button>
 }
 beforeEach(async () => {

@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import type { ClearHistoryResult } from '../../../packages/shared/sync-records.ts'
 import { core } from '../../bridge/vellumate.ts'
 import { Button } from '../../ui/button.tsx'
@@ -88,7 +88,12 @@ function ClearHistoryAction({ row, disabled }: RowControlProps) {
   const { openPanel } = useNav()
   const confirm = useConfirm()
   const [outcome, setOutcome] = useState('')
+  const line = useRef<HTMLParagraphElement>(null)
   const { id } = row.item
+  // The row is the window's last one: its outcome would come up below the edge.
+  useEffect(() => {
+    if (outcome) line.current?.scrollIntoView({ block: 'center' })
+  }, [outcome])
 
   async function clear() {
     setOutcome('')
@@ -108,7 +113,7 @@ function ClearHistoryAction({ row, disabled }: RowControlProps) {
       <RowButton itemId={id} variant="destructive" disabled={disabled} onClick={() => void clear()}>
         Clear history…
       </RowButton>
-      <p className="row-outcome" role="status">
+      <p ref={line} className="row-outcome" role="status">
         {outcome && (
           <>
             {outcome}{' '}

@@ -1,3 +1,4 @@
+import type { ReactNode } from 'react'
 import {
   parseQuickPastePrefixFromAccelerator,
   quickPasteAcceleratorForSlot,
@@ -13,47 +14,49 @@ import { eventToAccelerator, keyLabels } from './pressed-keys.ts'
 import { useRecorder } from './use-recorder.ts'
 import './shortcut-recorder.css'
 
-interface RecorderButtonProps extends Pick<RowControlProps, 'labelId' | 'disabled'> {
+interface RecorderProps extends Pick<RowControlProps, 'labelId' | 'disabled'> {
   recorder: ReturnType<typeof useRecorder>
-  children: string
-}
-
-function RecorderButton({ recorder: { isRecording, start, stop }, labelId, disabled, children }: RecorderButtonProps) {
-  const id = `${labelId}-record`
-  return (
-    <Button
-      id={id}
-      size="sm"
-      variant="outline"
-      icon={isRecording ? undefined : KeyboardIcon}
-      disabled={disabled}
-      aria-labelledby={`${id} ${labelId}`}
-      onClick={() => (isRecording ? stop() : void start())}
-    >
-      {isRecording ? 'Cancel' : children}
-    </Button>
-  )
-}
-
-function RecorderNote({
-  recorder: { isRecording, hint, error },
-  ask,
-}: {
-  recorder: RecorderButtonProps['recorder']
+  /** The keys as they are stored. */
+  keys: ReactNode
+  /** Many keys stand above the button, the few of one shortcut beside it. */
+  many?: boolean
+  action: string
   ask: string
-}) {
-  if (isRecording) {
-    return (
-      <p className="recorder-note" role="status">
-        {hint ?? ask}
-      </p>
-    )
-  }
-  return error ? (
-    <p className="recorder-note text-danger" role="alert">
-      {error}
+}
+
+function Recorder({ recorder, keys, many = false, action, ask, labelId, disabled }: RecorderProps) {
+  const { isRecording, hint, error, start, stop } = recorder
+  const id = `${labelId}-record`
+  const note = isRecording && (
+    <p className="recorder-note" role="status">
+      {hint ?? ask}
     </p>
-  ) : null
+  )
+  return (
+    <div className="recorder">
+      {many && keys}
+      <div className="recorder-line">
+        {!many && (note || keys)}
+        <Button
+          id={id}
+          size="sm"
+          variant="outline"
+          icon={isRecording ? undefined : KeyboardIcon}
+          disabled={disabled}
+          aria-labelledby={`${id} ${labelId}`}
+          onClick={() => (isRecording ? stop() : void start())}
+        >
+          {isRecording ? 'Cancel' : action}
+        </Button>
+        {many && note}
+      </div>
+      {error && !isRecording && (
+        <p className="recorder-error text-danger" role="alert">
+          {error}
+        </p>
+      )}
+    </div>
+  )
 }
 
 const KeyCaps = ({ accelerator }: { accelerator: string }) => (
@@ -84,15 +87,14 @@ export function shortcutControl(key: 'globalShortcut' | 'pasteQueueAccelerator')
       }
     })
     return (
-      <div className="recorder">
-        <div className="recorder-line">
-          {!recorder.isRecording && <KeyCaps accelerator={settings[key]} />}
-          <RecorderButton recorder={recorder} labelId={labelId} disabled={disabled}>
-            Record
-          </RecorderButton>
-        </div>
-        <RecorderNote recorder={recorder} ask="Press your keys… (Esc to cancel)" />
-      </div>
+      <Recorder
+        recorder={recorder}
+        keys={<KeyCaps accelerator={settings[key]} />}
+        action="Record"
+        ask="Press your keys… (Esc to cancel)"
+        labelId={labelId}
+        disabled={disabled}
+      />
     )
   }
 }
@@ -128,16 +130,18 @@ export function QuickPasteKeysControl({ row, labelId, disabled }: RowControlProp
     }
   })
   return (
-    <div className="recorder">
-      <div className="recorder-line">
+    <Recorder
+      many
+      recorder={recorder}
+      keys={
         <span className="key-caps quick-paste-keys">
           {prefix && SLOTS.map((slot) => <kbd key={slot}>{quickPasteSlotShortcutLabel(prefix, slot)}</kbd>)}
         </span>
-        <RecorderButton recorder={recorder} labelId={labelId} disabled={disabled}>
-          Record pattern
-        </RecorderButton>
-      </div>
-      <RecorderNote recorder={recorder} ask="Press your modifiers + any number 1–9… (Esc to cancel)" />
-    </div>
+      }
+      action="Record pattern"
+      ask="Press your modifiers + any number 1–9… (Esc to cancel)"
+      labelId={labelId}
+      disabled={disabled}
+    />
   )
 }
