@@ -25,6 +25,7 @@ test.each([
   ['https://login.example.com@evil.org', false],
   ['https://login.example.com.evil.org', false],
   ['https://login.example.com\\@evil.org', false],
+  ['https://evil.org\\.trusted.org', false],
 ])('%s is one of our hosts: %s', (value, expected) => {
   expect(urlHostMatches(value, ['login.example.com'], ['.trusted.org'])).toBe(expected)
 })

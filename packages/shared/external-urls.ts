@@ -15,9 +15,12 @@ export function safeExternalUrl(value: unknown, allowed: readonly string[] = DEF
   return url
 }
 
-/** Whether an https address, without a user part, lies on one of the hosts or beneath one of the suffixes. */
+/**
+ * Whether an https address, without a user part, lies on one of the hosts or beneath one of the suffixes.
+ * Browsers take a backslash for a slash: it ends the host.
+ */
 export function urlHostMatches(value: string, hosts: readonly string[], suffixes: readonly string[] = []): boolean {
-  const host = /^https:\/\/([^/?#:@]+)(?::\d+)?(?:[/?#]|$)/i.exec(value.trim())?.[1]?.toLowerCase()
+  const host = /^https:\/\/([^/\\?#:@]+)(?::\d+)?(?:[/?#]|$)/i.exec(value.trim())?.[1]?.toLowerCase()
   if (!host) return false
   return hosts.includes(host) || suffixes.some((suffix) => host.endsWith(suffix))
 }

@@ -172,6 +172,11 @@ it('opens sign-in pages in a window of their own and no other page', async () =>
   const popup = desktop.windows.all.find(({ kind }) => kind === 'popup')!
   expect(await popup.evaluate('typeof vellumate')).toBe('undefined')
   await popup.destroy()
+
+  const elsewhere = ['https://example.com/script', 'https://ann@login.invalid/']
+  for (const url of elsewhere) await window.evaluate(`void window.open('${url}')`, true)
+  await soon(() => expect(refused.slice(1)).toEqual(elsewhere))
+  expect(created).toEqual(['popup'])
 })
 
 it('serves the media scheme to images and fetch', async () => {

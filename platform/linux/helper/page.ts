@@ -4,11 +4,13 @@ import type GdkPixbuf from 'gi://GdkPixbuf?version=2.0'
 import Gdk from 'gi://Gdk?version=3.0'
 import type GObject from 'gi://GObject?version=2.0'
 import WebKit2, {
+  type NavigationAction,
   type NavigationPolicyDecision,
   type PolicyDecision,
   type ResponsePolicyDecision,
   type WebView,
 } from 'gi://WebKit2?version=4.1'
+import { urlHostMatches } from '../../../packages/shared/external-urls.ts'
 import type { PageGone, PagePermission } from '../../windows.ts'
 import { context, pageSettings, rules } from './page-context.ts'
 
@@ -25,7 +27,6 @@ export interface PageEvents {
 
 interface Address {
   scheme: string
-  host: string
   place: string
 }
 
@@ -33,8 +34,7 @@ function addressOf(url: string | null): Address | undefined {
   try {
     const uri = GLib.Uri.parse((url ?? '').replace(/^blob:/, ''), GLib.UriFlags.NONE)
     const scheme = uri.get_scheme()
-    const host = uri.get_host() ?? ''
-    return { scheme, host, place: scheme === 'file' ? uri.get_path() : `${host}:${uri.get_port()}` }
+    return { scheme, place: scheme === 'file' ? uri.get_path() : `${uri.get_host() ?? ''}:${uri.get_port()}` }
   } catch {
     return undefined
   }
@@ -71,7 +71,9 @@ export class Page {
     this.view.connect('decide-policy', (_view: WebView, decision: PolicyDecision, type: number) =>
       this.#decide(decision, type),
     )
-    this.view.connect('create', () => this.#openPopup())
+    this.view.connect('create', (_view: WebView, action: NavigationAction) =>
+      this.#openPopup(action.get_request().get_uri()),
+    )
     this.view.connect(
       'permission-request',
       (_view: WebView, request: GObject.Object & { allow(): void; deny(): void }) => {
@@ -126,16 +128,6 @@ export class Page {
 
   #decide(decision: PolicyDecision, type: number): boolean {
     const { PolicyDecisionType, NavigationType } = WebKit2
-    if (type === PolicyDecisionType.NEW_WINDOW_ACTION) {
-      const url = (decision as NavigationPolicyDecision).get_navigation_action().get_request().get_uri()
-      const address = addressOf(url)
-      const allowed = !this.opener && address?.scheme === 'https' && rules.popupHosts.includes(address.host)
-      if (!allowed) {
-        this.events.linkRefused(url)
-        decision.ignore()
-        return true
-      }
-    }
     if (this.opener) return false
     if (type === PolicyDecisionType.NAVIGATION_ACTION) {
       const action = (decision as NavigationPolicyDecision).get_navigation_action()
@@ -156,7 +148,12 @@ export class Page {
     return false
   }
 
-  #openPopup(): WebView {
+  /** Asked for by links and by scripts; the policy above hears of links alone. */
+  #openPopup(url: string): WebView | null {
+    if (this.opener || !urlHostMatches(url, rules.popupHosts)) {
+      this.events.linkRefused(url)
+      return null
+    }
     const page = new Page(this.events, this)
     this.events.popup(page)
     return page.view
