@@ -171,7 +171,7 @@ test.each(['a', '@', 'a@', 'a.', 'data:', 'a/', 'C:\\Users\\', '/home/', '?key='
 test('frames tell our own code from others', () => {
   const stack = `Error: x
     at open (file://${programFolder()}/main/library/store.ts:10:5)
-    at /srv/build/packages/shared/clip.ts:1:2
+    at D:\\build\\packages\\shared\\clip.ts:1:2
     at async run (node:internal/process/task_queues:95:5)
     at <anonymous>`
   expect(stackFrames(stack)).toEqual([

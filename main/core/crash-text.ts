@@ -44,13 +44,18 @@ export interface StackFrame {
   inApp: boolean
 }
 
+/** With slashes on every system. */
+function pathForReport(path: string): string {
+  return sanitizeRemoteText(path, 300).replaceAll('\\', '/')
+}
+
 function locate(path: string): Pick<StackFrame, 'file' | 'inApp'> {
-  const file = sanitizeRemoteText(path, 300)
-  const program = `${sanitizeRemoteText(programFolder())}/`
+  const file = pathForReport(path)
+  const program = `${pathForReport(programFolder())}/`
   const ours = file.includes(program)
     ? file.slice(file.indexOf(program) + program.length)
     : /(?:^|\/)((?:apps|packages)\/.*)$/.exec(file)?.[1]
-  const shown = (ours ?? file.split(/[/\\]/).slice(-2).join('/')).slice(0, 240)
+  const shown = (ours ?? file.split('/').slice(-2).join('/')).slice(0, 240)
   return { file: shown || null, inApp: ours !== undefined }
 }
 
