@@ -1,6 +1,10 @@
 import type { CapturedClip } from '../../packages/shared/clip.ts'
 import { PASSWORD_MANAGER_APPS } from '../../packages/shared/sensitive-content.ts'
-import { shouldIgnoreWebsiteCapture, type CaptureRules } from '../../packages/shared/website-rules.ts'
+import {
+  DEFAULT_CAPTURE_RULES,
+  shouldIgnoreWebsiteCapture,
+  type CaptureRules,
+} from '../../packages/shared/website-rules.ts'
 import type { ForegroundSource } from './foreground-source.ts'
 
 /** Copies that the user wants to keep out of the library. */
@@ -19,9 +23,7 @@ export const DEFAULT_IGNORE_SETTINGS: IgnoreSettings = {
   fileTypes: [],
   formats: [],
   passwordManagers: true,
-  websiteCaptureMode: 'blocklist',
-  blockedWebsites: [],
-  allowedWebsites: [],
+  ...DEFAULT_CAPTURE_RULES,
 }
 
 /** A blank entry would be a part of every name. */

@@ -1,4 +1,4 @@
-import type { ClipboardItem, ClipType, ItemMetadata } from '../../packages/shared/clip.ts'
+import { CLIP_TYPES, type ClipboardItem, type ClipType, type ItemMetadata } from '../../packages/shared/clip.ts'
 import type { Collection, SmartCollectionRule } from '../../packages/shared/search-filters.ts'
 import { getAllItems } from './clip-reads.ts'
 import { insertClip } from './clip-table.ts'
@@ -11,7 +11,6 @@ import type { Store } from './store.ts'
 
 const VERSION = 1
 const MOST_ITEMS = 100_000
-const CLIP_TYPES = ['text', 'url', 'code', 'html', 'richtext', 'image', 'file']
 
 /** The user's history as one file, readable without the library's key. */
 export interface ExportData {

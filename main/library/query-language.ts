@@ -1,4 +1,5 @@
 import type { ClipKind, ClipType } from '../../packages/shared/clip.ts'
+import { WEEKDAYS } from '../../packages/shared/mentioned-dates.ts'
 
 /** Both ends belong to it; epoch ms. */
 export interface TimeRange {
@@ -34,7 +35,6 @@ export interface ParsedSearchQuery {
 
 const HOUR_MS = 3_600_000
 const DAY_MS = 24 * HOUR_MS
-const WEEKDAYS = ['sunday', 'monday', 'tuesday', 'wednesday', 'thursday', 'friday', 'saturday']
 const ANY_WEEKDAY = WEEKDAYS.join('|')
 
 /** The local midnight that begins the day of a time. */

@@ -1,4 +1,6 @@
 import type { ClipboardItem, SearchContext, SearchContextFacets } from '../../packages/shared/clip.ts'
+import { imageExifSearchText, looksLikeScreenshotSource } from '../../packages/shared/image-exif.ts'
+import { WEEKDAYS } from '../../packages/shared/mentioned-dates.ts'
 import { joinTexts, recordOf, textOf, textsOf } from './metadata-values.ts'
 import { normalizeSourceApp } from './query-language.ts'
 
@@ -9,21 +11,11 @@ const MOST_KEYWORDS = 24
 export type ContextualClip = Pick<ClipboardItem, 'type' | 'preview' | 'metadata'> &
   Partial<Pick<ClipboardItem, 'sourceApp' | 'createdAt'>>
 
-const WEEKDAYS = ['sunday', 'monday', 'tuesday', 'wednesday', 'thursday', 'friday', 'saturday']
-
 const PLATFORM_WORDS: Readonly<Record<string, string[]>> = {
   darwin: ['mac', 'macos'],
   win32: ['windows', 'pc'],
   ios: ['iphone', 'ipad'],
   android: ['android'],
-}
-
-const SCREENSHOT_TOOLS = /screenshot|screencapture|snipping|snip & sketch|flameshot|spectacle|gnome-screenshot|grab\b/
-
-/** The camera or the program that an image says it was made with. */
-export function imageExifSearchText(exif: unknown): string {
-  const { make, model, software } = recordOf(exif)
-  return joinTexts([textOf(make), textOf(model), textOf(software)])
 }
 
 function timeOfDay(hour: number): string {
@@ -94,7 +86,7 @@ export function buildHeuristicSearchContext(clip: ContextualClip, now = Date.now
   const sender = recordOf(provenance.sender)
   const platform = textOf(metadata.devicePlatform)
   const windowTitle = textOf(metadata.sourceWindowTitle)
-  const isScreenshot = SCREENSHOT_TOOLS.test(joinTexts([app, windowTitle, textOf(exif.software)]).toLowerCase())
+  const isScreenshot = looksLikeScreenshotSource(app, windowTitle, textOf(exif.software))
   const gist = gistOf(clip, app)
 
   const topics = distinct([isScreenshot ? 'screenshot' : '', ...(gist.topics ?? [])])
@@ -103,7 +95,7 @@ export function buildHeuristicSearchContext(clip: ContextualClip, now = Date.now
     textOf(metadata.deviceName),
     platform,
     ...((Object.hasOwn(PLATFORM_WORDS, platform) && PLATFORM_WORDS[platform]) || []),
-    imageExifSearchText(exif),
+    imageExifSearchText(metadata.imageExif),
     textOf(exif.model),
     isScreenshot ? 'screenshot' : '',
     WEEKDAYS[copied.getDay()]!,

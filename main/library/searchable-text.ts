@@ -1,8 +1,9 @@
 import type { ClipboardItem, ItemMetadata } from '../../packages/shared/clip.ts'
 import { resolveFileDisplayInfos } from '../../packages/shared/file-display.ts'
+import { imageExifSearchText } from '../../packages/shared/image-exif.ts'
 import { joinTexts, recordOf, textOf, textsOf } from './metadata-values.ts'
 import { normalizeSourceApp } from './query-language.ts'
-import { imageExifSearchText, searchContextText } from './search-context.ts'
+import { searchContextText } from './search-context.ts'
 
 const MOST_SEARCHABLE = 3000
 const MOST_BODY = 1500

@@ -1,7 +1,8 @@
 import type { PlatformId } from './platform-id.ts'
 
 /** What the clipboard held, as the user would name it. */
-export type ClipType = 'text' | 'url' | 'code' | 'html' | 'richtext' | 'image' | 'file'
+export const CLIP_TYPES = ['text', 'url', 'code', 'html', 'richtext', 'image', 'file'] as const
+export type ClipType = (typeof CLIP_TYPES)[number]
 
 /** What the text of a clip is, found by looking at it. */
 export type ClipKind = 'text' | 'url' | 'commit' | 'log' | 'json' | 'email' | 'receipt' | 'chat' | 'code' | 'markdown'

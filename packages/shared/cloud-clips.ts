@@ -1,5 +1,5 @@
 import { byteCount, firstSize } from './byte-counts.ts'
-import type { ClipboardItem, ClipType } from './clip.ts'
+import { CLIP_TYPES, type ClipboardItem, type ClipType } from './clip.ts'
 import { SYSTEM_COLLECTIONS, type Collection, type CollectionMembership } from './search-filters.ts'
 
 /** A clip that another user sent to this one, or put into a collection that both share. */
@@ -135,11 +135,9 @@ export function shareCallableErrorMessage(error: unknown, fallback = 'Share fail
   return sentence.trim() || fallback
 }
 
-const CLIP_TYPES: readonly string[] = ['text', 'richtext', 'html', 'image', 'file', 'url', 'code'] satisfies ClipType[]
-
 /** A clip type from another device; what this version does not know is shown as a file. */
 export function clipType(value: unknown): ClipType {
-  return typeof value === 'string' && CLIP_TYPES.includes(value) ? (value as ClipType) : 'file'
+  return CLIP_TYPES.find((type) => type === value) ?? 'file'
 }
 
 export function displayTitle(membership: Pick<CollectionMembership, 'title' | 'type'>): string {

@@ -107,7 +107,7 @@ export function parseExifDate(raw: string): number | null {
 }
 
 export function imageExifSearchText(exif: ImageExif | null | undefined): string {
-  return [exif?.make, exif?.model, exif?.software].filter(Boolean).join(' ')
+  return [exif?.make, exif?.model, exif?.software].filter((fact) => typeof fact === 'string' && fact).join(' ')
 }
 
 const SCREENSHOT_TOOLS = /screenshot|screencapture|snipping|snip & sketch|flameshot|spectacle|gnome-screenshot|grab\b/
