@@ -1,8 +1,12 @@
 import type { FileTransfer, LocalAsset } from '../../packages/shared/clip.ts'
 import { addToClip, isPresent, type CaptureContext } from './capture-context.ts'
+import { fileNameOf } from './file-clips.ts'
+import { Limiter } from './limiter.ts'
 
 /** A snapshot that has been under way for this long belongs to an earlier run of the program. */
 const STALE_AFTER_MS = 5 * 60_000
+/** Thousands of files copied in one go would otherwise be open at once, and hold up everything else for seconds. */
+const MAX_AT_ONCE = 8
 
 interface Snapshot {
   transfer: FileTransfer
@@ -10,19 +14,17 @@ interface Snapshot {
   asset?: LocalAsset
 }
 
-const lastSegment = (path: string): string => path.split(/[\\/]/).pop() ?? ''
-
 /** How a file clip's files stand when it is stored: each waits for its snapshot. */
 export const startingTransfers = (paths: readonly string[], now = Date.now()): FileTransfer[] =>
   paths.map((path, index) => ({
     assetId: String(index),
-    name: lastSegment(path) || path,
+    name: fileNameOf(path),
     state: 'preparing',
     updatedAt: now,
   }))
 
 /** Copies one file of a clip into the program's own folder. Never rejects. */
-export async function takeSnapshot(
+async function takeSnapshot(
   { assetStore }: CaptureContext,
   clipId: string,
   path: string,
@@ -36,7 +38,7 @@ export async function takeSnapshot(
     const { message, assetStatus } = error as Error & { assetStatus?: Partial<FileTransfer> }
     const transfer: FileTransfer = {
       assetId: String(index),
-      name: lastSegment(path) || `asset-${index + 1}`,
+      name: path.split(/[\\/]/).pop() || `asset-${index + 1}`,
       state: stateWhenFailed,
       error: message || 'Could not prepare asset',
       updatedAt: Date.now(),
@@ -44,6 +46,20 @@ export async function takeSnapshot(
     }
     return { transfer }
   }
+}
+
+/** Copies files of a clip, those at the given places in its list. Never rejects. */
+export function takeSnapshots(
+  context: CaptureContext,
+  clipId: string,
+  paths: readonly string[],
+  places: readonly number[],
+  stateWhenFailed: FileTransfer['state'],
+): Promise<Snapshot[]> {
+  const limiter = new Limiter(MAX_AT_ONCE)
+  return Promise.all(
+    places.map((index) => limiter.run(() => takeSnapshot(context, clipId, paths[index] ?? '', index, stateWhenFailed))),
+  )
 }
 
 /** Takes up the snapshots that an earlier run left unfinished. Answers how many clips it brought up to date. */
@@ -59,9 +75,7 @@ export async function reconcileStuckFileTransfers(
       state === 'preparing' && (updatedAt || 0) <= stale ? [index] : [],
     )
     if (stuck.length === 0) continue
-    const snapshots = await Promise.all(
-      stuck.map((index) => takeSnapshot(context, id, metadata.paths?.[index] ?? '', index, 'source-missing')),
-    )
+    const snapshots = await takeSnapshots(context, id, metadata.paths ?? [], stuck, 'source-missing')
     if (!isPresent(context, id)) continue
 
     const current = context.database.getListItem(id)?.metadata ?? metadata

@@ -1,9 +1,12 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { findPhoneNumbersInText } from 'libphonenumber-js'
 import type { Entities } from '../../packages/shared/clip.ts'
 import { systemTools, type Tools } from '../core/processes.ts'
 
 const MAX_NATIVE_SCAN = 10_000
 const MAX_PER_KIND = 8
+/** No phone number is shorter, its country code included. */
+const MIN_PHONE_DIGITS = 7
 
 /** Prints the street addresses and phone numbers that macOS finds in the text on standard input. */
 const DATA_DETECTOR_JXA = `
@@ -38,19 +41,28 @@ async function detectOnMac(text: string, tools: Tools): Promise<{ addresses?: un
   return JSON.parse(stdout.toString('utf8')) ?? {}
 }
 
+/**
+ * Goes line by line, since no number crosses one: the parser takes its time over everything that looks like a number,
+ * and nothing else could run meanwhile.
+ */
+async function findPhones(text: string): Promise<string[]> {
+  const phones: string[] = []
+  for (const line of text.split(/[\r\n]+/)) {
+    if ((line.match(/\p{Nd}/gu)?.length ?? 0) < MIN_PHONE_DIGITS) continue
+    for (const { startsAt, endsAt } of findPhoneNumbersInText(line, 'US'))
+      phones.push(line.slice(startsAt, endsAt).replace(/\s+/g, ' ').trim())
+    await nextTurn()
+  }
+  return phones
+}
+
 /** Phone numbers and, on macOS, street addresses that the patterns of the core miss. */
 export async function detectEntitiesNative(text: string, tools: Tools = systemTools): Promise<NativeEntities | null> {
   const words = text.trim()
   if (!words || words.length > MAX_NATIVE_SCAN) return null
   try {
-    const found =
-      tools.platform === 'darwin'
-        ? await detectOnMac(words, tools)
-        : {
-            phones: findPhoneNumbersInText(words, 'US').map(({ startsAt, endsAt }) =>
-              words.slice(startsAt, endsAt).replace(/\s+/g, ' ').trim(),
-            ),
-          }
+    const found: { addresses?: unknown; phones?: unknown } =
+      tools.platform === 'darwin' ? await detectOnMac(words, tools) : { phones: await findPhones(words) }
     const addresses = firstDistinct(found.addresses)
     const phones = firstDistinct(found.phones)
     if (!addresses.length && !phones.length) return null
