@@ -128,6 +128,20 @@ describe('a stored copy', () => {
     expect(metadata.fileInfos).toMatchObject([{ name: 'kept.txt', size: 5 }])
   })
 
+  it('from an application that the user excludes leaves nothing here or in the cloud', async () => {
+    context.lookups.foregroundSource = async () => ({ ...UNKNOWN_SOURCE, appName: 'KeePassXC' })
+    const path = join(folder, 'secret.txt')
+    writeFileSync(path, 'words')
+    const file: CapturedClip = { ...textClip(JSON.stringify([path]), { paths: [path] }), type: 'file' }
+    const ids = [(await enrich(textClip('a secret'))).id, (await enrich(file)).id]
+    expect(ids.map((id) => database.isTrashed(id))).toEqual([true, true])
+    expect(heard.flatMap(([name, value]) => (name === 'onRejectedCapture' ? [value] : []))).toMatchObject(
+      ids.map((id) => ({ id })),
+    )
+    expect(existsSync(join(folder, 'assets', ids[1]!))).toBe(false)
+    expect(asked).toEqual([])
+  })
+
   it('gets nothing more once it is in Recently Deleted', async () => {
     const clip = textClip('call 1')
     const item = storeClip(database, clip)

@@ -7,7 +7,7 @@ import { videoLinkThumbnailUrl } from '../../packages/shared/youtube-links.ts'
 import { buildHeuristicSearchContext } from '../library/search-context.ts'
 import { addToClip, isPresent, type CaptureContext } from './capture-context.ts'
 import { enrichFileClip } from './file-clips.ts'
-import { takeSnapshot } from './file-transfers.ts'
+import { takeSnapshots } from './file-transfers.ts'
 import { getForegroundSourceAsync, type ForegroundSource } from './foreground-source.ts'
 import { getPlainText } from './html-text.ts'
 import { shouldIgnoreCopy, type IgnoreSettings } from './ignore-rules.ts'
@@ -104,10 +104,11 @@ async function previewLink(context: EnrichmentContext, { item, clip }: StoredCap
 
   const page = await lookups.unfurl(clip.content, { fetchHtml: settings.linkPreviews })
   if (!page) return
-  const picture = page.thumbnailUrl && (await lookups.picture(page.thumbnailUrl))
+  const needsPicture = !thumbnailOf() || thumbnailOf().startsWith('http')
+  const picture = needsPicture && page.thumbnailUrl && (await lookups.picture(page.thumbnailUrl))
   if (!isPresent(context, item.id)) return
   const title = page.pageTitle?.trim()
-  const thumbnail = thumbnailOf() ? thumbnailOf().startsWith('http') && picture : picture || page.thumbnailUrl
+  const thumbnail = picture || (!thumbnailOf() && page.thumbnailUrl)
   addVisual(context, item.id, {
     ...(title && typeof storedMetadata(context, item.id).pageTitle !== 'string' && { pageTitle: title }),
     ...(thumbnail && { thumbnail }),
@@ -118,7 +119,7 @@ async function previewLink(context: EnrichmentContext, { item, clip }: StoredCap
 async function keepFiles(context: EnrichmentContext, { item, clip }: StoredCapture): Promise<void> {
   const { paths = [], thumbnail } = clip.metadata
   if (clip.type !== 'file' || paths.length === 0) return
-  const snapshots = await Promise.all(paths.map((path, index) => takeSnapshot(context, item.id, path, index, 'failed')))
+  const snapshots = await takeSnapshots(context, item.id, paths, [...paths.keys()], 'failed')
   const localAssets = snapshots.flatMap(({ asset }) => asset ?? [])
   const fileTransfers = snapshots.map(({ transfer }) => transfer)
   if (!addToClip(context, item.id, { localAssets, fileTransfers })) return
@@ -130,27 +131,25 @@ async function keepFiles(context: EnrichmentContext, { item, clip }: StoredCaptu
  * Takes a stored clip back that the user wants ignored. A copy that merged into an older clip, or one that the user has
  * pinned meanwhile, stays: it is not this capture's to remove.
  */
-function withdraw(context: EnrichmentContext, id: string): void {
-  const { database, assetStore } = context
+function withdraw({ database, tell }: EnrichmentContext, { item: { id, copyCount } }: StoredCapture): boolean {
   const current = database.getListItem(id)
-  if (!current || current.copyCount > 1 || current.isPinned || current.isFavorite) return
+  if (!current || copyCount > 1 || current.isPinned || current.isFavorite) return false
   database.softDeleteItem(id)
-  context.tell('onRejectedCapture', { id, hash: current.hash })
-  assetStore.removeClip(id).catch((error: Error) => {
-    console.error('[clipboard] the files of an ignored copy could not be removed:', error.message)
-  })
+  tell('onRejectedCapture', { id, hash: current.hash })
+  return true
 }
 
-async function findSource(context: EnrichmentContext, capture: StoredCapture): Promise<void> {
+/** Adds from where a copy came. Answers true when it came from where the user wants nothing kept. */
+async function findSource(context: EnrichmentContext, capture: StoredCapture): Promise<boolean> {
   const { clip, formats } = capture
   const { id } = capture.item
   const source = await context.lookups.foregroundSource()
   const { appName, appIcon, appPath, bundleId, sourceUrl, windowTitle } = source
-  if ((!appName && !appIcon && !sourceUrl) || !isPresent(context, id)) return
-  if (shouldIgnoreCopy(context.settings.ignore, source, clip, formats)) return withdraw(context, id)
+  if ((!appName && !appIcon && !sourceUrl) || !isPresent(context, id)) return false
+  if (shouldIgnoreCopy(context.settings.ignore, source, clip, formats)) return withdraw(context, capture)
 
   const stored = context.database.getListItem(id)
-  if (!stored) return
+  if (!stored) return false
   const sourceLocation = appPath || clip.metadata.sourceLocation
   const found: ItemMetadata = {
     sourceAppPath: appPath,
@@ -178,7 +177,10 @@ async function findSource(context: EnrichmentContext, capture: StoredCapture): P
   }
   const enriched = context.database.enrichSource(id, appName, found)
   if (enriched) context.tell('onCapture', enriched, true)
+  return false
 }
+
+const removeFiles = ({ assetStore }: EnrichmentContext, { item }: StoredCapture) => assetStore.removeClip(item.id)
 
 /** Asks the cloud whether a text that looks harmless is a secret. */
 async function probeSensitivity(context: EnrichmentContext, { item, clip, sensitive }: StoredCapture): Promise<void> {
@@ -199,13 +201,19 @@ async function queueForCloud({ settings, cloud }: EnrichmentContext, { item, cli
  * the clip as it is. Resolves when nothing more will come.
  */
 export async function enrichCapture(context: EnrichmentContext, capture: StoredCapture): Promise<void> {
-  const tasks = [findEntities, previewLink, keepFiles, findSource, probeSensitivity, queueForCloud]
-  const running = tasks.map(async (task) => {
+  const attempt = async <Answer>(task: (context: EnrichmentContext, capture: StoredCapture) => Promise<Answer>) => {
     try {
-      await task(context, capture)
+      return await task(context, capture)
     } catch (error) {
       if (!context.isOver()) console.error(`[clipboard] ${task.name} failed:`, (error as Error).message)
+      return undefined
     }
-  })
+  }
+  const running = [findEntities, previewLink, keepFiles].map(attempt)
+  const isWithdrawn = await attempt(findSource)
+  // What was copied in an application that the user excludes must not reach the cloud.
+  if (isPresent(context, capture.item.id)) running.push(...[probeSensitivity, queueForCloud].map(attempt))
   await Promise.all(running)
+  // Not before: files may have been on their way here when their clip was withdrawn.
+  if (isWithdrawn) await attempt(removeFiles)
 }
