@@ -52,7 +52,7 @@ it('puts new screenshots on the clipboard once they are whole', async () => {
   expect(taken).toEqual([join(desktop(), 'Capture d\u2019e\u0301cran 1.png')])
   writeFileSync(slow, png)
   await vi.waitFor(() => expect(taken).toContain(slow))
-  expect(await sharp(clipboard.now.bytes('image/png')).metadata()).toMatchObject({ width: 64, height: 40 })
+  expect(clipboard.now.bytes('image/png').equals(png)).toBe(true)
 
   watcher.setEnabled(false)
   writeFileSync(join(screenshots(), 'while off.png'), png)

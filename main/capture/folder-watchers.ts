@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises'
 import type { Clipboard } from '../../platform/clipboard.ts'
-import { encodePng } from '../core/pictures.ts'
+import { asPng } from '../core/pictures.ts'
 import { systemTools, type Tools } from '../core/processes.ts'
 import { FILE_READ_TIMEOUT_MS, FolderWatcher, type FileKind } from './folder-watcher.ts'
 import { resolveRecordingDirs, resolveScreenshotDirs } from './landing-folders.ts'
@@ -43,7 +43,7 @@ function warnOnce(platform: NodeJS.Platform): FileKind['onListingError'] {
           ? ' (grant "Desktop Folder" / "Pictures Folder" access in System Settings > Privacy & Security > Files and Folders)'
           : ''
       console.warn(
-        `${tag} permission denied reading ${folder} — ensure Vellumate can read that folder${where}, and restart.`,
+        `${tag} permission denied reading ${folder} — ensure Vellumate can read that folder${where} and restart.`,
       )
     } else console.warn(`${tag} readdir error ${folder} ${error.message}`)
   }
@@ -67,9 +67,9 @@ export class ScreenshotWatcher {
     }
     this.#watcher = new FolderWatcher(kind, async (path) => {
       try {
-        const png = await encodePng(await readPicture(path))
-        if (!png) return
-        await clipboard.write({ image: png.bytes })
+        const image = await asPng(await readPicture(path))
+        if (!image) return
+        await clipboard.write({ image })
         if (process.env.VELLUMATE_DEBUG) console.log('[screenshot-watcher] captured screenshot -> clipboard:', path)
         this.#onScreenshot(path)
       } catch (error) {

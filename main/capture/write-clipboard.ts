@@ -1,6 +1,6 @@
 import type { CapturedClip, ClipboardItem } from '../../packages/shared/clip.ts'
 import type { ClipboardFlavours } from '../../platform/clipboard.ts'
-import { dataUrlBytes, encodePng, pictureSize } from '../core/pictures.ts'
+import { asPng, dataUrlBytes } from '../core/pictures.ts'
 import { clipIdentityHash } from './clipboard-signature.ts'
 import { extractImgDataUrl, getPlainText, isDataUrl, sanitizeHtml, stripHtmlTags, toPlainText } from './html-text.ts'
 import type { SharedClipboard } from './shared-clipboard.ts'
@@ -30,15 +30,10 @@ export async function primeFromClipboard(
   await clipboard.takeNote({ type: fallback.type, content: fallback.content })
 }
 
-const isPng = (bytes: Buffer): boolean => bytes.subarray(0, 4).equals(Buffer.from([0x89, 0x50, 0x4e, 0x47]))
-
 /** The picture of a data URL as every program takes it; null when there is none. */
-async function pngOf(dataUrl: string): Promise<Buffer | null> {
+async function pngOf(dataUrl: string): Promise<Uint8Array | null> {
   const bytes = dataUrlBytes(dataUrl)
-  if (!bytes) return null
-  // A PNG goes back as it came, with all that it says beside its pixels.
-  if (isPng(bytes)) return (await pictureSize(bytes)) ? bytes : null
-  return (await encodePng(bytes))?.bytes ?? null
+  return bytes && asPng(bytes)
 }
 
 async function writeImage({ port, tools }: SharedClipboard, { content, metadata }: WritableClip): Promise<boolean> {
