@@ -140,5 +140,5 @@ export async function extractFilePaths(
     tools.platform === 'win32' ? await windowsFilePaths(snapshot, seen, tools) : await linuxFilePaths(snapshot)
   if (paths.length > 0) return paths
   const text = snapshot.text()
-  return /^[a-z]:\\/i.test(text) ? text.split('\n').filter((line) => line.trim()) : []
+  return /^[a-z]:\\/i.test(text) ? text.split(/\r?\n/).filter((line) => line.trim()) : []
 }

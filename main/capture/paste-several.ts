@@ -5,7 +5,7 @@ import { dataUrlBytes, encodeJpeg, jpegDataUrl } from '../core/pictures.ts'
 import { safeSegment } from '../core/safe-segment.ts'
 import { clearCopiesFolder, writeClearCopy } from './clear-copies.ts'
 import { extractAllImgSrcs, extractImgDataUrl, isDataUrl, toPlainText } from './html-text.ts'
-import type { Companion, WritableClip } from './write-clipboard.ts'
+import type { WritableClip } from './write-clipboard.ts'
 
 /** Pictures inside pasted HTML: programs choke on more. */
 const COMPACT = { maxSide: 1280, quality: 72 }
@@ -53,11 +53,6 @@ export function isBinaryPasteClip(item: WritableClip): boolean {
 export const shouldWriteFileObjects = (pathCount: number, textClipCount: number): boolean =>
   pathCount > 0 && textClipCount === 0
 
-export function companionForFileWrite(text: string): Companion {
-  const trimmed = text.trim()
-  return trimmed ? { text: trimmed } : {}
-}
-
 const escapeAttribute = (value: string): string =>
   value.replaceAll('&', '&amp;').replaceAll('"', '&quot;').replaceAll('<', '&lt;').replaceAll('>', '&gt;')
 
@@ -77,12 +72,13 @@ export async function compactImagesToHtml(paths: readonly string[]): Promise<str
   return imgTagsHtml(pictures)
 }
 
-const ATTACHMENT = /^📎\s+[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}\.[a-z]+$/i
+const ATTACHMENT = /^📎\s+[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}\.\w+$/
+const ATTACHMENT_TYPE = /\.(?:png|jpe?g|gif|webp|heic|bmp)$/i
 
 /** Whether a text only names pictures that some chats attach in its place. */
 export function isVellumateAttachPlaceholderText(text: string): boolean {
   const lines = text.split(/[\r\n]+/).flatMap((line) => line.trim() || [])
-  return lines.length > 0 && lines.every((line) => ATTACHMENT.test(line) && hasImageFileExtension(line))
+  return lines.length > 0 && lines.every((line) => ATTACHMENT.test(line) && ATTACHMENT_TYPE.test(line))
 }
 
 export const hasImageFileExtension = (path: string): boolean => /\.(?:png|jpe?g|gif|webp|tiff?|heic|bmp)$/i.test(path)

@@ -45,7 +45,7 @@ describe('a copied text', () => {
     [{ text: '<!doctype html><body><p>Hi &amp; bye</p></body>' }, 'text', 'Hi & bye', 'Hi & bye'],
     [{ text: 'a b', html: '<table><tr><td>a<td>b</table>' }, 'html', '<table><tr><td>a<td>b</table>', 'a b'],
     [{ html: '<p>only <b>this</b></p>' }, 'html', '<p>only <b>this</b></p>', 'only this'],
-    [{ text: 'C:\\new plan.txt\nC:\\b' }, 'file', '["C:\\\\new plan.txt","C:\\\\b"]', '2 files'],
+    [{ text: 'C:\\new plan.txt\r\nC:\\b' }, 'file', '["C:\\\\new plan.txt","C:\\\\b"]', '2 files'],
   ] as const)('%j is a clip of type "%s"', async (flavours, type, content, title) => {
     const clip = await read(flavours)
     expect(clip).toMatchObject({ type, content: content ?? flavours.text, title })

@@ -228,5 +228,6 @@ describe('pasting several clips', () => {
     const name = '📎 01234567-89ab-cdef-0123-456789abcdef.PNG'
     expect(isVellumateAttachPlaceholderText(`${name}\n\n ${name} `)).toBe(true)
     expect(isVellumateAttachPlaceholderText(`${name}\nand words`)).toBe(false)
+    expect(isVellumateAttachPlaceholderText(name.replace('PNG', 'tiff'))).toBe(false)
   })
 })
