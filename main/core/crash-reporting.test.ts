@@ -48,7 +48,7 @@ test('errors are logged, and reported at most once a minute while the user allow
   const { recordError, setCrashReportingEnabled, addCrashBreadcrumb } = await loadReporter()
   recordError('before', new Error('not sent'))
   setCrashReportingEnabled(true)
-  addCrashBreadcrumb('app', 'opened it!', 'ann@example.com')
+  addCrashBreadcrumb('app', 'opened /home/ann/it!', 'ann@example.com')
   addCrashBreadcrumb('app', '')
   recordError('database_open', Object.assign(new TypeError('no /home/ann/x'), { code: 'SQLITE_BUSY' }), { fatal: true })
   recordError('second', 'plain words')
@@ -62,7 +62,7 @@ test('errors are logged, and reported at most once a minute while the user allow
     safeMode: false,
     breadcrumbs: [
       { action: 'error_recorded', detail: 'before' },
-      { action: 'opened_it_', detail: '[email]' },
+      { action: 'opened___it_', detail: '[email]' },
       { action: 'error_recorded', detail: 'database_open' },
     ],
   })

@@ -86,7 +86,8 @@ function quietly(step: () => void): void {
 
 export function addCrashBreadcrumb(category: string, action: string, detail?: unknown): void {
   quietly(() => {
-    const name = action.slice(0, 64).replace(/[^A-Za-z\d:_-]/g, '_')
+    // Cleaned first: a folder of the user's is not recognised without its slashes.
+    const name = sanitizeRemoteText(action, 64).replace(/[^A-Za-z\d:_-]/g, '_')
     if (!name) return
     const crumb = {
       at: Date.now(),
