@@ -336,18 +336,15 @@ export class ClipboardMonitor {
     if (life !== this.#life) return 'handled'
     const hash = clipIdentityHash(clip)
     const isDeleted = isFirstRead && database.hasOnlyDeletedItemWithHash(hash)
+    const sensitive = this.#settings.detectSensitiveContent && isSensitiveCopy(clip, formats)
     const judge = () => {
-      const sensitive = this.#settings.detectSensitiveContent && isSensitiveCopy(clip, formats)
       const isSynced = clip.type === 'image' && isRecentlySyncedDupKey(hash, now)
-      return {
-        sensitive,
-        verdict: judgeCopy({ clip, hash, rest, now, isKeep, sensitive, isSynced, isDeleted }, seen, this.#rules),
-      }
+      return judgeCopy({ clip, hash, rest, now, isKeep, sensitive, isSynced, isDeleted }, seen, this.#rules)
     }
-    const picture = judge().verdict === 'store' ? await writePictureAhead(database, clip) : null
+    const picture = judge() === 'store' ? await writePictureAhead(database, clip) : null
 
     // Nothing is awaited from here to the end, so that no other copy and no change of settings comes between.
-    const { sensitive, verdict } = judge()
+    const verdict = judge()
     if (picture && (verdict !== 'store' || life !== this.#life)) removeImageFile(database.store, picture.path)
     if (life !== this.#life) return 'handled'
     const ownWrite = countsAsOwnWrite(verdict, seen)

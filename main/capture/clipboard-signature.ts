@@ -1,9 +1,9 @@
 import type { CapturedClip, ImageExif, ItemMetadata } from '../../packages/shared/clip.ts'
 import { parseImageExif } from '../../packages/shared/image-exif.ts'
-import { dhashFromBgra } from '../../packages/shared/image-identity.ts'
 import type { ClipboardSnapshot } from '../../platform/clipboard.ts'
-import { computeClipHash, computeClipHashFromBytes } from '../core/content-hash.ts'
-import { dataUrlBytes, pictureGrid } from '../core/pictures.ts'
+import { computeClipHash } from '../core/content-hash.ts'
+import { dataUrlBytes } from '../core/pictures.ts'
+import { stableImageHash } from '../library/prepared-picture.ts'
 
 const MIB = 1024 * 1024
 /** Pictures up to this size are hashed at every poll. */
@@ -227,24 +227,9 @@ export function clipIdentityHash(
   return clip.rawHash || clip.hash || computeClipHash(clip.type, clip.content)
 }
 
-/** The near-duplicate key of a picture; null for bytes that are none. */
-export async function stableImageHash(picture: Uint8Array): Promise<string | null> {
-  const grid = picture.length > 0 ? await pictureGrid(picture) : null
-  return grid && dhashFromBgra(grid)
-}
-
 export async function imageDupKeyFromDataUrl(dataUrl: unknown): Promise<string | null> {
   const bytes = typeof dataUrl === 'string' ? dataUrlBytes(dataUrl) : null
   return bytes && stableImageHash(bytes)
-}
-
-/** The identity of the picture's bytes on a loaded clipboard. */
-export function rawImageHash(snapshot: ClipboardSnapshot, platform: NodeJS.Platform): string | null {
-  for (const format of imageBufferCandidates(snapshot.formats, platform)) {
-    const bytes = snapshot.bytes(format)
-    if (bytes.length > 0) return computeClipHashFromBytes('image', bytes)
-  }
-  return null
 }
 
 /** What camera or program says in the picture on a loaded clipboard. */

@@ -5,21 +5,11 @@ import type { ItemMetadata } from '../../packages/shared/clip.ts'
 import { isVideoFileExtension } from '../../packages/shared/clip-media.ts'
 import { jpegDataUrl, pngDataUrl } from '../core/pictures.ts'
 import { systemTools, type Tools } from '../core/processes.ts'
+import { hasTool } from './installed-tools.ts'
 import { canDecodeNativeImages, runSerialNativeImageWork } from './thumbnails.ts'
 
 const AUDIO_EXTENSIONS = new Set(['mp3', 'm4a', 'wav', 'aac', 'flac', 'ogg', 'aiff', 'aif', 'wma'])
 const MAX_TAG_LENGTH = 200
-
-const probes = new WeakMap<Tools, Map<string, Promise<boolean>>>()
-
-/** Whether a media tool is installed; asked once for each run of the program. */
-export function hasTool(name: string, tools: Tools = systemTools): Promise<boolean> {
-  const asked = probes.get(tools) ?? new Map<string, Promise<boolean>>()
-  probes.set(tools, asked)
-  const answer = asked.get(name) ?? tools.run(name, ['-version'], { limit: 2000 }).then(({ ok }) => ok)
-  asked.set(name, answer)
-  return answer
-}
 
 /** The picture that macOS shows for a document, as a data URL. */
 async function quickLookMac(path: string, tools: Tools): Promise<string | null> {

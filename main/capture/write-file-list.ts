@@ -1,8 +1,8 @@
 import { spawn } from 'node:child_process'
 import { isAbsolute } from 'node:path'
 import { pathToFileURL } from 'node:url'
-import type { Tools } from '../core/processes.ts'
 import { filenamesPlist, readFilePathsMacFast } from './copied-files.ts'
+import { hasLinuxTool } from './installed-tools.ts'
 import type { SharedClipboard } from './shared-clipboard.ts'
 
 /** How long a clipboard tool may take to become the clipboard's owner. */
@@ -83,17 +83,6 @@ export async function writeFilePathsWin(clipboard: SharedClipboard, paths: reado
   } catch {
     return writeAsText(clipboard, paths)
   }
-}
-
-const found = new WeakMap<Tools, Map<string, Promise<boolean>>>()
-
-/** Whether a tool is installed; asked once for each run of the program. */
-export function hasLinuxTool(name: string, tools: Tools): Promise<boolean> {
-  const asked = found.get(tools) ?? new Map<string, Promise<boolean>>()
-  found.set(tools, asked)
-  const answer = asked.get(name) ?? tools.run('which', [name], { limit: 1500 }).then(({ ok }) => ok)
-  asked.set(name, answer)
-  return answer
 }
 
 /** Hands the list to a tool that lives on as the clipboard's owner. Resolves when the clipboard has changed hands. */

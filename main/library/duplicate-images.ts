@@ -6,7 +6,7 @@ import { clipRow, updateClip } from './clip-table.ts'
 import { mergeItemMetadata } from './clip-updates.ts'
 import { eraseClips, type ErasedClip } from './erase-clips.ts'
 import { textOf } from './metadata-values.ts'
-import { pictureKey } from './prepared-picture.ts'
+import { stableImageHash } from './prepared-picture.ts'
 import { groupSimilarPictures } from './similar-pictures.ts'
 import { eachClip, inSlices } from './slices.ts'
 import type { Store } from './store.ts'
@@ -90,7 +90,7 @@ export async function rehashRecentImageDupKeys(store: Store, limit = 150): Promi
     const { dupKey, thumbnail } = parseMetadata(store, clipRow(store, id)?.metadata)
     if (parseImageDhash(dupKey) !== null || typeof thumbnail !== 'string') continue
     const picture = dataUrlBytes(thumbnail)
-    const key = picture && (await pictureKey(picture))
+    const key = picture && (await stableImageHash(picture))
     if (!store.db.open) break
     if (!key) continue
     mergeItemMetadata(store, id, { dupKey: key }, false)

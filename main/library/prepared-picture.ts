@@ -13,8 +13,8 @@ export async function makeCardThumbnail(picture: Uint8Array): Promise<string | n
   return jpeg && jpegDataUrl(jpeg.bytes)
 }
 
-/** The key by which near-identical pictures are found. */
-export async function pictureKey(picture: Uint8Array): Promise<string | null> {
+/** The key by which near-identical pictures are found; null for bytes that are no picture. */
+export async function stableImageHash(picture: Uint8Array): Promise<string | null> {
   const grid = await pictureGrid(picture)
   return grid && dhashFromBgra(grid)
 }

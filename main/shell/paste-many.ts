@@ -12,6 +12,7 @@ import {
   imgTagsHtml,
   isBinaryPasteClip,
   isVellumateAttachPlaceholderText,
+  shouldWriteFileObjects,
 } from '../capture/paste-several.ts'
 import { writeFilePaths, writeRich } from '../capture/write-clipboard.ts'
 import { getSettings } from '../core/settings-store.ts'
@@ -110,7 +111,7 @@ export async function gatherClips(
     if (files.length > 0 && added.length === 0) isRepeat.add(clip)
   }
 
-  if (paths.size > 0 && texts.length === 0) {
+  if (shouldWriteFileObjects(paths.size, texts.length)) {
     await clipboard.alone(async () => {
       await writeFilePaths(clipboard, [...paths])
       await clipboard.takeNote()
