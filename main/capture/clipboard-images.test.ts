@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import sharp from 'sharp'
 import { afterAll, beforeAll, expect, it } from 'vitest'
+import { processorTime } from '../../test/processor-time.ts'
 import { computeClipHashFromBytes } from '../core/content-hash.ts'
 import { pngDataUrl } from '../core/pictures.ts'
 import {
@@ -112,12 +113,12 @@ it('knows an SVG by its source', () => {
 })
 
 it('looks through the longest text in a moment', async () => {
-  const started = performance.now()
+  const started = processorTime()
   for (const text of [
     'A'.repeat(25_000_000),
     `data:image/png;base64,${'data:image/'.repeat(2_000_000)}`,
     'data:image/x;base64'.repeat(1_000_000),
   ])
     expect(await tryImageFromText(text)).toBeNull()
-  expect(performance.now() - started).toBeLessThan(3000)
+  expect(processorTime() - started).toBeLessThan(3000)
 })

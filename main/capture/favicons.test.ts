@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest'
+import { processorTime } from '../../test/processor-time.ts'
 import { decodeDataIcon, fetchSiteFavicon, parseIconLinks, sniffImageMime, type Fetcher } from './favicons.ts'
 
 const PNG = Buffer.from('\x89PNG and more', 'latin1')
@@ -41,9 +42,9 @@ it('ranks the icons of a page', () => {
 })
 
 it('looks at a hostile page only once', () => {
-  const started = performance.now()
+  const started = processorTime()
   parseIconLinks('<link rel=icon href="'.repeat(6000) + '<link '.repeat(6000) + '<base href='.repeat(3000), base)
-  expect(performance.now() - started).toBeLessThan(500)
+  expect(processorTime() - started).toBeLessThan(500)
 })
 
 it.each([

@@ -1,4 +1,5 @@
 import { describe, expect, it } from 'vitest'
+import { processorTime } from '../../test/processor-time.ts'
 import {
   decodeClipEntities,
   extractAllImgDataUrls,
@@ -76,7 +77,7 @@ describe('pictures in HTML', () => {
 it('takes linear time on hostile HTML', () => {
   const many = 100_000
   const hostile = ['<', '<!--', '<img ', '<style>', '<span ', '<o:p>', '<w:', '</w:', '<a b="', '</style ']
-  const started = performance.now()
+  const started = processorTime()
   for (const piece of [
     ...hostile.flatMap((part) => [part.repeat(many), `${part.repeat(many)}>`]),
     `<img${' '.repeat(many)}">`,
@@ -87,5 +88,5 @@ it('takes linear time on hostile HTML', () => {
     extractAllImgSrcs(piece)
     isDataUrl(piece)
   }
-  expect(performance.now() - started).toBeLessThan(3000)
+  expect(processorTime() - started).toBeLessThan(3000)
 })

@@ -1,6 +1,7 @@
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
+import { processorTime } from '../../test/processor-time.ts'
 import { extractOgImage, extractTitle, fetchImageAsDataUrl, unfurlUrl, unfurlViaOEmbed } from './link-previews.ts'
 
 const PAGE = `<html><head><title>Fallback</title>
@@ -84,7 +85,7 @@ it('finds what pages say in many ways', () => {
     'http://example.com/b.png',
   )
   expect(extractOgImage('<meta property="og:image" content="/relative.png">')).toBeNull()
-  const started = performance.now()
+  const started = processorTime()
   expect(extractTitle('<meta <title '.repeat(10_000) + '<meta "'.repeat(10_000))).toBeNull()
-  expect(performance.now() - started).toBeLessThan(500)
+  expect(processorTime() - started).toBeLessThan(500)
 })
