@@ -54,6 +54,7 @@ export function createClipList() {
     moveTo(0, page.length, INITIAL_FIRST_ITEM_INDEX)
     // Whoever searches means the best match, not the card that happened to be selected before.
     if (isNewSearch) store.setState({ selectedId: items[0]?.id ?? null })
+    store.setState({ shownView: view.signature })
     store.getState().setItems(items, page.length === PAGE_SIZE)
     markQueryLoaded(view.filters.query)
     store.setState({ isLoading: false, loadError: null })

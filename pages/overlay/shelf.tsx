@@ -4,6 +4,7 @@ import { CARD_SIZES } from '../../packages/shared/app-constants.ts'
 import { SHELF_GAP } from '../../packages/shared/shelf-rules.ts'
 import { core } from '../bridge/vellumate.ts'
 import { INITIAL_FIRST_ITEM_INDEX, isSidebar, useAppStore } from '../store/app-store.ts'
+import { useOutlasting } from '../ui/presence.ts'
 import { Spinner } from '../ui/spinner.tsx'
 import type { AiResult } from './ai-answers.ts'
 import { AiPanel } from './ai-panel.tsx'
@@ -20,6 +21,9 @@ const QUICK_PASTE_SLOTS = 10
 const END_INSET = { horizontal: 20, vertical: 6 }
 const OVERSCAN = { horizontal: 420, vertical: 560 }
 const FOOTER_SIZE = { horizontal: 72, vertical: 40 }
+
+/** The cards of the last view stay this long when the next one's are awaited: an empty shelf in between would flicker. */
+const PATIENCE_MS = 200
 
 const store = useAppStore
 
@@ -206,6 +210,8 @@ const keyOfClip = (item: ClipboardListItem) => item.id
 export const ClipboardShelf = memo(function ClipboardShelf(props: ClipboardShelfProps) {
   const { hasNewer, onRefresh } = props
   const isLoading = useAppStore((state) => state.isLoading)
+  const isWaiting = useOutlasting(isLoading, PATIENCE_MS)
+  const shownView = useAppStore((state) => state.shownView)
   const loadError = useAppStore((state) => state.loadError)
   const isEmpty = useAppStore((state) => state.items.length === 0)
   const [aiResult, setAiResult] = useState<AiResult | null>(null)
@@ -227,16 +233,14 @@ export const ClipboardShelf = memo(function ClipboardShelf(props: ClipboardShelf
 
   return (
     <section className="shelf" aria-label="Clips" aria-busy={isLoading}>
-      {isLoading ? (
-        <div className="shelf-wait">
-          <Spinner size={26} label="Loading clips" />
-        </div>
+      {isWaiting || (isLoading && isEmpty) ? (
+        <div className="shelf-wait">{isWaiting && <Spinner size={26} label="Loading clips" />}</div>
       ) : loadError && isEmpty ? (
         <ShelfError message={loadError} onRetry={onRefresh} />
       ) : isEmpty ? (
         <EmptyShelf />
       ) : (
-        <CardStrip {...props} />
+        <CardStrip key={shownView} {...props} />
       )}
       {aiResult && <AiPanel result={aiResult} onClose={() => setAiResult(null)} />}
       {sharing && <ShareSheet item={sharing} onClose={() => setSharing(null)} />}

@@ -51,6 +51,8 @@ interface AppStoreData {
   settings: AppSettings | null
   /** The first page of the present view is awaited. */
   isLoading: boolean
+  /** The view that the loaded clips belong to. */
+  shownView: string
   /** Why the first page could not be had, for the user. */
   loadError: string | null
   isOverlayVisible: boolean
@@ -119,6 +121,7 @@ const INITIAL: AppStoreData = {
   previewOpen: false,
   settings: null,
   isLoading: true,
+  shownView: '',
   loadError: null,
   isOverlayVisible: false,
   selectedIds: new Set(),
