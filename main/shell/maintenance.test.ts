@@ -24,10 +24,11 @@ function arm({ health = { sampled: 0, failed: 0 }, isCompacted = true } = {}) {
     dedupImages: async (onDone: (removed: never[]) => void) => onDone([]),
     migrateImagesToDisk: (onProgress: (done: number, total: number) => void) => onProgress(0, 0),
     vacuum: vi.fn(() => isCompacted),
+    store: { db: { name: dataFile('none.db') } },
   }
   const overlay = { showOverlay: vi.fn(), getOverlayWindow: () => null }
   const events = { toOverlay: vi.fn() }
-  const disarm = armMaintenance({ desktop, library, overlay, events } as never, dataFile('none.db'))
+  const disarm = armMaintenance({ desktop, library, overlay, events } as never)
   const warnings = () => desktop.calls.made.filter(({ name }) => name === 'dialogs.messageBox').length
   return { library, overlay, events, disarm, warnings }
 }

@@ -2,7 +2,6 @@
 import { join } from 'node:path'
 import { APP_VERSION } from '../../packages/shared/app-constants.ts'
 import { versionGte } from '../../packages/shared/compare-versions.ts'
-import { appFolders } from '../../platform/folders.ts'
 import { track } from '../core/analytics.ts'
 import { markCrashSessionClean } from '../core/crash-reporting.ts'
 import { getSettings } from '../core/settings-store.ts'
@@ -30,8 +29,9 @@ type Services = Pick<CoreServices, 'desktop' | 'library' | 'events' | 'overlay' 
 /** Tells the next start to explain a restart that nobody asked for. */
 export const RESTORED_NOTICE = 'library-restored.notice'
 
-async function checkIntegrity({ desktop }: Services, databasePath: string): Promise<void> {
-  const isSound = await runBackgroundIntegrityCheck(databasePath, (restoredFrom) => {
+/** Looks for damage inside the library; where there is any, the program starts anew with the newest whole backup. */
+export async function checkIntegrity({ desktop, library }: Pick<Services, 'desktop' | 'library'>): Promise<void> {
+  const isSound = await runBackgroundIntegrityCheck(library.store.db.name, (restoredFrom) => {
     overlayConsoleLog(`background integrity check FAILED; restored from ${restoredFrom ?? 'none'} — relaunching`)
     void track({ type: 'app_error', platform: process.platform, code: 'db_restored_from_backup_bg' })
     markDone(RESTORED_NOTICE, restoredFrom ? 'restored' : 'unrecoverable')
@@ -55,8 +55,8 @@ function offloadImages({ library }: Services): void {
 }
 
 /** Nothing is moved within a library that may be damaged: the check comes first. */
-async function runDeferredMaintenance(services: Services, databasePath: string): Promise<void> {
-  await checkIntegrity(services, databasePath).catch((error: Error) =>
+async function runDeferredMaintenance(services: Services): Promise<void> {
+  await checkIntegrity(services).catch((error: Error) =>
     console.warn('[db-durability] the library was not checked:', error.message),
   )
   offloadImages(services)
@@ -111,7 +111,7 @@ function welcomeNewVersion({ overlay, events }: Services, later: (ms: number, ac
 }
 
 /** Arms everything that waits; answers how to disarm it, so that nothing meets a closed library. */
-export function armMaintenance(services: Services, databasePath: string): () => void {
+export function armMaintenance(services: Services): () => void {
   const timers = new Set<NodeJS.Timeout>()
   const later = (ms: number, act: () => unknown, task = 'deferred task') => {
     const timer = setTimeout(async () => {
@@ -124,7 +124,7 @@ export function armMaintenance(services: Services, databasePath: string): () => 
     }, ms)
     timers.add(timer)
   }
-  later(MAINTENANCE_AFTER_MS, () => runDeferredMaintenance(services, databasePath), 'image offload migration')
+  later(MAINTENANCE_AFTER_MS, () => runDeferredMaintenance(services), 'image offload migration')
   later(DECRYPTION_PROBE_AFTER_MS, () => probeDecryption(services), 'decryption probe')
   later(DEFLATE_AFTER_MS, () => deflateTimeline(services), 'timeline local deflate')
   later(COLLAPSE_AFTER_MS, () => collapseDuplicates(services), 'image dhash collapse')
@@ -133,5 +133,3 @@ export function armMaintenance(services: Services, databasePath: string): () => 
     for (const timer of timers) clearTimeout(timer)
   }
 }
-
-export const defaultDatabasePath = () => join(appFolders().data, 'vellumate.db')

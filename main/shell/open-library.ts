@@ -1,3 +1,5 @@
+import { join } from 'node:path'
+import { appFolders } from '../../platform/folders.ts'
 import { track } from '../core/analytics.ts'
 import { addCrashBreadcrumb, recordError } from '../core/crash-reporting.ts'
 import { ClipboardDatabase } from '../library/clipboard-database.ts'
@@ -9,7 +11,7 @@ import {
   runBackgroundIntegrityCheck,
 } from '../library/database-health.ts'
 import type { Desktop } from '../../platform/desktop.ts'
-import { defaultDatabasePath, RESTORED_NOTICE } from './maintenance.ts'
+import { RESTORED_NOTICE } from './maintenance.ts'
 import { clearMarker, readMarker } from './one-time-tasks.ts'
 import { overlayConsoleLog } from './overlay-log.ts'
 import { tellStartFailed } from './start-failure.ts'
@@ -49,7 +51,7 @@ async function openOrRestore(
 
 /** Checks the library's file, brings back the newest backup of a damaged one, and opens it; null when it can't be opened. */
 export async function openLibrary(desktop: Desktop, databasePath: string): Promise<ClipboardDatabase | null> {
-  const path = databasePath || defaultDatabasePath()
+  const path = databasePath || join(appFolders().data, 'vellumate.db')
   const health = await ensureDatabaseHealthy(path)
   let library: ClipboardDatabase
   try {

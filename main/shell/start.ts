@@ -29,7 +29,7 @@ import { captureShelf } from './capture-mode.ts'
 import type { CoreServices } from './core-services.ts'
 import { createServices } from './create-services.ts'
 import { wireEvents } from './event-wiring.ts'
-import { armMaintenance, defaultDatabasePath } from './maintenance.ts'
+import { armMaintenance, checkIntegrity } from './maintenance.ts'
 import { serveClipMedia } from './media-service.ts'
 import { openLibrary } from './open-library.ts'
 import { overlayConsoleLog } from './overlay-log.ts'
@@ -55,8 +55,11 @@ export async function launch(desktop: Desktop, args = process.argv.slice(2)): Pr
   try {
     await startUp(desktop, running, args)
   } catch (error) {
+    const record = (failure: unknown) => recordError('startup', failure, { fatal: true, process: 'desktop-main' })
+    record(error)
+    // Some damage shows only when the library is used.
+    if (running.library) await checkIntegrity({ desktop, library: running.library }).catch(record)
     // Half a program would do nothing but keep the next start from happening.
-    recordError('startup', error, { fatal: true, process: 'desktop-main' })
     await tellStartFailed(desktop, `Something went wrong while it started.\n\n${(error as Error).message}`)
     app.quit()
   }
@@ -91,7 +94,7 @@ async function startUp(desktop: Desktop, running: Running, args: readonly string
 
   await takeShortcuts(services, settings)
   if (!settings.hasOnboarded) welcome(services)
-  running.timers.push(armMaintenance(services, settings.databasePath || defaultDatabasePath()))
+  running.timers.push(armMaintenance(services))
   if (app.info.isPackaged) void setOpenAtLogin(desktop, settings.runOnStartup)
   services.syncTrayVisibility(getSettings().showTrayIcon)
   running.timers.push(watchSystem(services))
@@ -131,7 +134,7 @@ function tidyLibrary({ library }: CoreServices): void {
     overlayConsoleLog(`trash purge failed: ${(error as Error).message}`)
   }
   trackLaunchLifecycle(library.countItemsSince(Date.now() - DAY_MS))
-  library.retryFailedThumbnails()
+  library.retryFailedThumbnails().catch((error: Error) => console.warn('[thumbnails] not tried again:', error.message))
   library.backfillProvenance(() => library.backfillSearchContext((id) => searchContextEnricher.enqueue(id)))
 }
 
