@@ -9,22 +9,12 @@ import { getSettings } from '../core/settings-store.ts'
 import { searchContextEnricher } from '../library/search-context-enricher.ts'
 import type { CoreServices } from './core-services.ts'
 import { overlayConsoleLog } from './overlay-log.ts'
-import { captureReferralFromArgv, captureReferralFromUrl } from './referral.ts'
+import { captureReferralFromArgv, captureReferralFromUrl, tryReferral } from './referral.ts'
 
 /** A start that ends early leaves the later services out. */
 export type Running = Partial<CoreServices> & {
   /** How to stop what must not meet a closed library. */
   timers: (() => void)[]
-}
-
-const ignoreReferral = (error: unknown) => console.warn('[referral] not read:', (error as Error).message)
-
-function withReferral(read: () => unknown): void {
-  try {
-    read()
-  } catch (error) {
-    ignoreReferral(error)
-  }
 }
 
 function prepareNewWindow(window: DesktopWindow, { overlay, settingsWindow }: Running, { dialogs }: Desktop): void {
@@ -83,10 +73,10 @@ export function installLifeCycle(desktop: Desktop, running: Running): void {
 export function answerLaunches(desktop: Desktop, { overlay, shortcuts }: CoreServices): void {
   const { app } = desktop
   app.on('second-launch', (argv) => {
-    withReferral(() => captureReferralFromArgv(argv))
+    tryReferral(() => captureReferralFromArgv(argv))
     overlay.toggleOverlay(getSettings())
   })
-  app.on('open-url', (url) => withReferral(() => captureReferralFromUrl(url)))
+  app.on('open-url', (url) => tryReferral(() => captureReferralFromUrl(url)))
   app.on('activate', () => {
     void shortcuts.reregisterShortcutIfLost()
     const window = overlay.getOverlayWindow()

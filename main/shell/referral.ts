@@ -36,4 +36,13 @@ export function captureReferralFromArgv(args: readonly unknown[]): string | null
   return getPendingReferral()
 }
 
+/** A code that cannot be kept must not get in the way of what the link was opened for. */
+export function tryReferral(capture: () => unknown): void {
+  try {
+    capture()
+  } catch (error) {
+    console.warn('[referral] not kept:', (error as Error).message)
+  }
+}
+
 export const getPendingReferral = (): string | null => store.read().pendingRef || null

@@ -33,7 +33,7 @@ import { armMaintenance, checkIntegrity } from './maintenance.ts'
 import { serveClipMedia } from './media-service.ts'
 import { openLibrary } from './open-library.ts'
 import { overlayConsoleLog } from './overlay-log.ts'
-import { captureReferralFromArgv } from './referral.ts'
+import { captureReferralFromArgv, tryReferral } from './referral.ts'
 import { reportShortcuts } from './shortcut-notices.ts'
 import { tellStartFailed } from './start-failure.ts'
 
@@ -105,11 +105,7 @@ async function startUp(desktop: Desktop, running: Running, args: readonly string
 /** Everything before the library: pages, media, crash record. */
 async function prepare(desktop: Desktop, args: readonly string[]): Promise<AppSettings> {
   const { app } = desktop
-  try {
-    captureReferralFromArgv(args)
-  } catch (error) {
-    console.warn('[referral] not read:', (error as Error).message)
-  }
+  tryReferral(() => captureReferralFromArgv(args))
   app.hideDock()
   app.keepRunning()
   void track({ type: 'app_launch', platform: app.info.platform, count: Math.round(Date.now() - app.info.startedAt) })
@@ -208,8 +204,13 @@ async function takeShortcuts(services: CoreServices, settings: AppSettings): Pro
 }
 
 /** The first start shows the shelf, so that the user has seen it once; later ones stay in the background. */
-function welcome({ overlay }: CoreServices): void {
-  setTimeout(() => void overlay.showOverlay(updateSettings({ hasOnboarded: true })), FIRST_SHOW_MS)
+function welcome({ overlay, events }: CoreServices): void {
+  setTimeout(() => {
+    const settings = updateSettings({ hasOnboarded: true })
+    // The page offers its tips from then on.
+    events.toEveryWindow('settings:changed', settings)
+    void overlay.showOverlay(settings)
+  }, FIRST_SHOW_MS)
 }
 
 /** Sleep, locks and new displays take shortcuts, connections and secrets away. */
