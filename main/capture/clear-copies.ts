@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import { mkdir, rename, rm, stat, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { appFolders } from '../../platform/folders.ts'
@@ -9,11 +10,16 @@ export async function clearCopiesFolder(part = ''): Promise<string> {
   return folder
 }
 
-/** Writes a file whose name stands for its content: one that is there already is the same. */
-export async function writeClearCopy(folder: string, name: string, bytes: Uint8Array): Promise<string> {
+/** Writes a file. Unless told to replace it, one of the same name counts as the same: names stand for contents. */
+export async function writeClearCopy(
+  folder: string,
+  name: string,
+  bytes: Uint8Array,
+  { replace = false } = {},
+): Promise<string> {
   const path = join(folder, name)
-  if (await stat(path).catch(() => null)) return path
-  const unfinished = `${path}.${process.pid}.part`
+  if (!replace && (await stat(path).catch(() => null))) return path
+  const unfinished = `${path}.${randomUUID()}.part`
   try {
     await writeFile(unfinished, bytes, { mode: 0o600 })
     await rename(unfinished, path)

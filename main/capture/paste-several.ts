@@ -1,4 +1,4 @@
-import { stat, readFile, rm } from 'node:fs/promises'
+import { stat, readFile } from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path'
 import { appFolders } from '../../platform/folders.ts'
 import { dataUrlBytes, encodeJpeg, jpegDataUrl } from '../core/pictures.ts'
@@ -32,10 +32,8 @@ export async function imageClipToTempFile(item: WritableClip): Promise<string | 
     if (isOwn && (await stat(imagePath).catch(() => null))) return imagePath
     const bytes = dataUrlBytes(item.content)
     if (!bytes) return null
-    const folder = await clearCopiesFolder()
     const name = `${safeSegment(item.id ?? '', 'clip')}.png`
-    await rm(join(folder, name), { force: true })
-    return await writeClearCopy(folder, name, bytes)
+    return await writeClearCopy(await clearCopiesFolder(), name, bytes, { replace: true })
   } catch (error) {
     console.error('[clipboard] a picture could not be made a file:', (error as Error).message)
     return null
