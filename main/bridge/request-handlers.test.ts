@@ -92,6 +92,7 @@ it('writes a snippet in place of its trigger, whatever its case', async () => {
   await expect(core.ask('snippets:update', id, { trigger: '  ' })).rejects.toThrow('Trigger is required')
   expect(core.expansion.syncTextExpansion).toHaveBeenCalledOnce()
   expect(await core.ask('snippets:expand', 'HI', false)).toEqual({ ok: true, body: 'Dear Ann, {you}', id })
+  expect(await core.ask('clipboard:getCurrent')).toBeNull()
   expect(core.desktop.clipboard.now.text).toBe('Dear Ann, {you}')
   expect(core.overlay.hideOverlay).not.toHaveBeenCalled()
   await core.ask('snippets:expand', 'hi', true)

@@ -8,11 +8,11 @@ import type { RequestHandlers } from './bridge-transport.ts'
 
 type SnippetServices = Pick<
   CoreServices,
-  'library' | 'syncEngine' | 'expansion' | 'events' | 'clipboard' | 'overlay' | 'pasteAutomation'
+  'library' | 'syncEngine' | 'expansion' | 'events' | 'clipboard' | 'currentClip' | 'overlay' | 'pasteAutomation'
 >
 
 export function snippetHandlers(services: SnippetServices) {
-  const { library, syncEngine, expansion, events, clipboard, overlay, pasteAutomation } = services
+  const { library, syncEngine, expansion, events, clipboard, currentClip, overlay, pasteAutomation } = services
 
   function tellChanged(): void {
     expansion.syncTextExpansion()
@@ -52,6 +52,8 @@ export function snippetHandlers(services: SnippetServices) {
       const body = expandSnippetVariables(snippet.body, { clipboardText: await clipboardText() })
       const { pasteWithoutFormatting, closeOverlayOnPaste } = getSettings()
       await writeToClipboard(clipboard, { type: 'text', content: body }, { plainTextOnly: pasteWithoutFormatting })
+      // What the next paste brings is no clip of the shelf any more.
+      currentClip.setCurrentClipboardId(null)
       void track({ type: 'snippet_inserted', platform: process.platform, action: snippet.trigger.slice(0, 48) })
       if (paste && closeOverlayOnPaste) {
         overlay.hideOverlay()

@@ -79,6 +79,8 @@ export function createPasteHandlers(deps: PasteHandlerDeps): PasteHandlers {
       console.log(`[pasteMany] ${ids.length} selected, ${clips.length} found (${types}), paste=${paste}`)
       if (clips.length === 0) return { ok: false, error: 'No items selected' }
       const answer = await gatherClips({ ...deps, notifySkip }, clips, separator)
+      // Several clips as one are none of them.
+      if (answer.ok) currentClip.setCurrentClipboardId(null)
       if (answer.ok && paste) afterPaste()
       return answer
     },
