@@ -54,7 +54,9 @@ describe('search contexts', () => {
     const metadata = { sourceWindowTitle: 'Pets', sourceUrl: 'https://example.com' }
     const { id } = library.upsertItem(textClip('x'.repeat(5000), { sourceApp: 'Safari', metadata }))
     const hidden = library.upsertItem(textClip('secret', { metadata: { sensitive: true } }))
-    for (const clip of [id, id, hidden.id, 'gone']) enricher.enqueue(clip)
+    const binned = library.upsertItem(textClip('binned'))
+    library.softDeleteItem(binned.id)
+    for (const clip of [id, id, hidden.id, binned.id, 'gone']) enricher.enqueue(clip)
     await vi.advanceTimersByTimeAsync(2000)
     enricher.enqueue(id)
     await vi.advanceTimersByTimeAsync(2000)
@@ -135,7 +137,9 @@ describe('captions', () => {
     const link = library.upsertItem(
       textClip('https://example.com', { type: 'url', metadata: { thumbnail: 'https://example.com/p' } }),
     )
-    for (const clip of [id, id, link.id, library.upsertItem(textClip('no picture')).id]) captioner.enqueue(clip)
+    const binned = image('binned')
+    library.softDeleteItem(binned)
+    for (const clip of [id, id, link.id, binned, library.upsertItem(textClip('no picture')).id]) captioner.enqueue(clip)
     await pass(2000)
     expect(ask).toHaveBeenCalledTimes(2)
     expect(ask.mock.calls[0]![0].image).toMatch(/^data:image\/jpeg/)

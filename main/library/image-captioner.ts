@@ -16,7 +16,7 @@ const LONGEST_TAG = 39
 const MOST_TEXT = 4000
 
 export interface CaptionerDeps {
-  database: Pick<ClipboardDatabase, 'getItem' | 'mergeItemMetadata' | 'getUncaptionedImageIds'>
+  database: Pick<ClipboardDatabase, 'getItem' | 'isTrashed' | 'mergeItemMetadata' | 'getUncaptionedImageIds'>
   /** The full picture of an image clip, from wherever it is. */
   resolveImage(item: ClipboardItem): Promise<string>
   /** Downloads a picture as a "data:image/..." URL; null when there is none. */
@@ -155,7 +155,7 @@ export class ImageCaptioner {
   private async caption(id: string, deps: CaptionerDeps, queue: AiQueue): Promise<void> {
     const { database } = deps
     const clip = database.getItem(id)
-    if (!clip || !isCaptionableVisualClip(clip) || clip.metadata.captioned === true) return
+    if (!clip || database.isTrashed(id) || !isCaptionableVisualClip(clip) || clip.metadata.captioned === true) return
     const picture = await this.pictureOf(clip, deps)
     if (!isPicture(picture)) {
       database.mergeItemMetadata(id, { captionError: 'no-image' })
@@ -202,7 +202,7 @@ export class ImageCaptioner {
     this.lastError = null
     debugLog(parsed.caption.slice(0, 60), parsed.tags)
     const updated = database.getItem(id)
-    if (updated) onUpdated(updated)
+    if (updated && !database.isTrashed(id)) onUpdated(updated)
   }
 }
 

@@ -9,7 +9,7 @@ const WAIT_MS = 400
 const MOST_TEXT = 4000
 
 export interface EnricherDeps {
-  database: Pick<ClipboardDatabase, 'getItem' | 'mergeItemMetadata'>
+  database: Pick<ClipboardDatabase, 'getItem' | 'isTrashed' | 'mergeItemMetadata'>
   onUpdated(item: ClipboardItem): void
   canRun(): boolean
 }
@@ -72,7 +72,8 @@ export class SearchContextEnricher {
 
   private async enrich(id: string, { database, onUpdated }: EnricherDeps, queue: AiQueue): Promise<'done' | 'again'> {
     const clip = database.getItem(id)
-    if (!clip || clip.metadata.sensitive || clip.metadata.searchContext?.source === 'cloud-ai') return 'done'
+    if (!clip || database.isTrashed(id)) return 'done'
+    if (clip.metadata.sensitive || clip.metadata.searchContext?.source === 'cloud-ai') return 'done'
     const text = clipTextForEnrich(clip)
     if (!text.trim()) return 'done'
     try {
@@ -86,7 +87,7 @@ export class SearchContextEnricher {
       if (!searchContext) return 'done'
       database.mergeItemMetadata(id, { searchContext })
       const updated = database.getItem(id)
-      if (updated) onUpdated(updated)
+      if (updated && !database.isTrashed(id)) onUpdated(updated)
     } catch (error) {
       if (queue.isStopped) return 'done'
       const { message, isQuota } = aiFailure(error)
