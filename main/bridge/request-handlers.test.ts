@@ -87,11 +87,11 @@ it('shares no secret, and nothing while nobody shares', async () => {
 
 it('writes a snippet in place of its trigger, whatever its case', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout'] })
-  core.desktop.clipboard.copy({ text: 'Ann' })
   const { id } = await core.ask('snippets:create', ' hi ', 'Dear {clipboard}, {you}{cursor}')
   await expect(core.ask('snippets:update', id, { trigger: '  ' })).rejects.toThrow('Trigger is required')
   expect(core.expansion.syncTextExpansion).toHaveBeenCalledOnce()
-  core.currentClip.setCurrentClipboardId('copied before')
+  await core.ask('clipboard:format', add('copied before'), 'plain')
+  core.desktop.clipboard.copy({ text: 'Ann' })
   expect(await core.ask('snippets:expand', 'HI', false)).toEqual({ ok: true, body: 'Dear Ann, {you}', id })
   expect(await core.ask('clipboard:getCurrent')).toBeNull()
   expect(core.desktop.clipboard.now.text).toBe('Dear Ann, {you}')
