@@ -15,6 +15,8 @@ export interface TestDisplay {
   run(file: string, ...args: string[]): Promise<string>
   /** Starts another program, ended with the display. */
   open(file: string, ...args: string[]): ChildProcess
+  /** Whether anything on the screen has this colour, given as "#rrggbb". */
+  shows(colour: string): Promise<boolean>
   /** Opens another program's window with a text field; answers what stands in it. */
   openTextField(): Promise<{ text(): string }>
   /** Ends what was started here and puts the environment back. */
@@ -78,6 +80,18 @@ export async function startTestDisplay({ bus = false, size = '1440x900' } = {}):
   while (!(await run('xprop', '-root', '_NET_SUPPORTING_WM_CHECK')).includes('window id'))
     await new Promise((resolve) => setTimeout(resolve, 20))
 
+  const shows = async (colour: string) => {
+    const grab = ['-loglevel', 'error', '-f', 'x11grab', '-video_size', size, '-i', display, '-frames:v', '1']
+    const { stdout: pixels } = await runFile('ffmpeg', [...grab, '-f', 'rawvideo', '-pix_fmt', 'rgb24', '-'], {
+      encoding: 'buffer',
+      maxBuffer: 1 << 26,
+    })
+    const wanted = Buffer.from(colour.slice(1), 'hex')
+    let at = pixels.indexOf(wanted)
+    while (at % 3 > 0) at = pixels.indexOf(wanted, at + 1)
+    return at >= 0
+  }
+
   const open = (file: string, ...args: string[]) => {
     const program = spawn(file, args, { stdio: ['ignore', 'pipe', 'ignore'] })
     started.push(program)
@@ -88,6 +102,7 @@ export async function startTestDisplay({ bus = false, size = '1440x900' } = {}):
     home,
     run,
     open,
+    shows,
     async openTextField() {
       const program = open('gjs', '-c', TEXT_FIELD)
       let last = ''
