@@ -145,6 +145,21 @@ describe('live events', () => {
     expect(store.getState().selectedId).toBe('copied')
   })
 
+  test('what a copy pushes out of a full shelf can be scrolled to again, also when nothing came of it', async () => {
+    const { core, push, list } = await startList({ clips: sampleClips(250) })
+    for (let page = 0; page < 5; page++) await list.loadMore()
+    expect(store.getState().hasMore).toBe(false)
+    push('clipboard:capturing', true)
+    push('clipboard:capturing', false)
+    await list.loadMore()
+    expect(ids()).toEqual(clipIds(0, 250))
+
+    core.clips = [copied, ...core.clips]
+    push('clipboard:new', copied)
+    await list.loadMore()
+    expect(ids()).toEqual(clipIds(0, 250))
+  })
+
   test('a clip older than what is loaded waits for its page', async () => {
     const { core, push, list } = await startList()
     const old = { ...copied, id: 'old', createdAt: core.clips[99]!.createdAt + 1 }

@@ -180,8 +180,13 @@ export function createClipList() {
 
   function onCapturing(isCapturing: boolean) {
     const { removeItem, prependItem } = store.getState()
-    if (!isCapturing) removeItem(CAPTURE_GHOST_ID)
-    else if (windowStart === 0 && isUnfiltered(store.getState())) prependItem(makeCaptureGhost())
+    if (isCapturing) {
+      if (windowStart === 0 && isUnfiltered(store.getState())) prependItem(makeCaptureGhost())
+      return
+    }
+    removeItem(CAPTURE_GHOST_ID)
+    // Nothing came of the copy, but its placeholder may have pushed the last clip out.
+    if (windowStart === 0) nextOffset = Math.min(nextOffset, store.getState().items.length)
   }
 
   /** The result list is shorter by these clips: the next page starts so many places earlier. */

@@ -2,6 +2,7 @@ import type { ClipboardListItem } from '../../packages/shared/clip.ts'
 import { clipShelfRecency } from '../../packages/shared/shelf-rules.ts'
 import { core } from '../bridge/vellumate.ts'
 import { useAppStore } from '../store/app-store.ts'
+import { CAPTURE_GHOST_ID } from './capture-placeholder.ts'
 import { currentView } from './shelf-view.ts'
 
 const UNDO_MS = 5000
@@ -98,9 +99,10 @@ function neighbourOf(selectedId: string | null, items: readonly ClipboardListIte
 
 /** Takes clips off the shelf at once, and from the library a little later unless the user wants them back. */
 export function deleteWithUndo(idList: readonly string[]) {
-  if (idList.length === 0) return
+  // The placeholder of a copy under way is no clip yet.
+  const ids = new Set(idList.filter((id) => id !== CAPTURE_GHOST_ID))
+  if (ids.size === 0) return
   flushPendingDelete()
-  const ids = new Set(idList)
   const { items, selectedId, setSelectedId, setRevealSensitive } = useAppStore.getState()
   const { removeItem, clearSelection, setToast } = useAppStore.getState()
   const clips = items.filter((item) => ids.has(item.id))

@@ -151,6 +151,9 @@ export function selectionAfterPaging(items: readonly ClipboardListItem[], state:
   return { selectedId, quietSelectionId: selectedId === state.selectedId ? state.quietSelectionId : selectedId }
 }
 
+const without = (ids: ReadonlySet<string>, id: string) =>
+  ids.has(id) ? new Set([...ids].filter((one) => one !== id)) : ids
+
 /** News of a single clip comes without its content, which the page may hold already. */
 const withKnownContent = (item: ClipboardListItem, known: ClipboardListItem): ClipboardListItem =>
   item.content === '' && item.type !== 'image' ? { ...item, content: known.content } : item
@@ -163,10 +166,12 @@ export const useAppStore = create<AppStoreState>()((set) => ({
     set((state) => ({ items, hasMore, selectedId: keptSelection(items, state.selectedId), loadingMore: false })),
   prependItem: (item) =>
     set((state) => {
-      const items = insertNewestFirst(state.items, item, clipShelfRecency).slice(0, MAX_WINDOW_ITEMS)
+      const all = insertNewestFirst(state.items, item, clipShelfRecency)
+      const items = all.slice(0, MAX_WINDOW_ITEMS)
+      const hasMore = state.hasMore || all.length > items.length
       // While several are selected, a new copy must not slip in among them.
       const leads = items[0]?.id === item.id && !isCaptureGhost(item) && state.selectedIds.size === 0
-      return leads ? { items, selectedId: item.id, revealSensitive: false } : { items }
+      return leads ? { items, hasMore, selectedId: item.id, revealSensitive: false } : { items, hasMore }
     }),
   updateItem: (item) =>
     set((state) =>
@@ -177,8 +182,9 @@ export const useAppStore = create<AppStoreState>()((set) => ({
   removeItem: (id) =>
     set((state) => {
       const items = state.items.filter((item) => item.id !== id)
-      if (items.length === state.items.length) return state
-      return { items, selectedId: state.selectedId === id ? (items[0]?.id ?? null) : state.selectedId }
+      const selectedIds = without(state.selectedIds, id)
+      if (items.length === state.items.length) return selectedIds === state.selectedIds ? state : { selectedIds }
+      return { items, selectedIds, selectedId: state.selectedId === id ? (items[0]?.id ?? null) : state.selectedId }
     }),
 
   setCollections: (collections) => set({ collections }),
