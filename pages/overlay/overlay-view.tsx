@@ -8,6 +8,7 @@ import { IconButton } from '../ui/button.tsx'
 import { classNames } from '../ui/class-names.ts'
 import { CloseIcon, PauseIcon, SettingsIcon, SnippetIcon } from '../ui/icons.tsx'
 import { useLingering } from '../ui/presence.ts'
+import { shortcutLabel } from '../ui/shortcut-labels.ts'
 import { useClipboardData } from './clipboard-data.ts'
 import { ClipPreviewModal } from './clip-preview.tsx'
 import { CollectionTabs } from './collection-tabs.tsx'
@@ -15,11 +16,11 @@ import { DeviceFilterMenu, KindFilterMenu } from './filters.tsx'
 import { CaptioningIndicator, FileTransferIndicator, PasteQueueIndicator, UsageStat } from './footer.tsx'
 import { useKeyboardNavigation } from './keyboard-navigation.ts'
 import { openSettings } from './open-settings.ts'
+import { followQuickPasteOrder } from './quick-paste-order.ts'
 import { SearchBar } from './search-bar.tsx'
 import { SelectionBar } from './selection-bar.tsx'
 import { SharedCollectionPeople } from './shared-collection-people.tsx'
 import { ClipboardShelf } from './shelf.tsx'
-import { shortcutLabel } from '../ui/shortcut-labels.ts'
 import { ShortcutLegend } from './shortcut-legend.tsx'
 import { ProgressiveTip } from './tips.tsx'
 import { MascotLogo, UpdateReadyBadge } from './update-badge.tsx'
@@ -77,6 +78,7 @@ function Header({ compact, keyboard }: { compact: boolean; keyboard: Keyboard })
         <CollectionTabs compact={compact} />
         {!compact && filters}
       </div>
+      {compact && <SharedCollectionPeople />}
       {compact && filters}
     </header>
   )
@@ -172,6 +174,7 @@ export function OverlayView() {
   const cardSize = useAppStore((state) => state.settings?.cardSize ?? 'large')
   const isNewStyle = useAppStore((state) => state.settings?.v2Ui ?? false)
   useOverlayVisibility()
+  useEffect(followQuickPasteOrder, [])
   const showing = useShowings(isVisible)
 
   const { shown, leaving } = useLingering(isVisible || null, SLIDE_MS)
@@ -187,7 +190,7 @@ export function OverlayView() {
     >
       <Header compact={isVertical} keyboard={keyboard} />
       <div className="overlay-notices">
-        <SharedCollectionPeople />
+        {!isVertical && <SharedCollectionPeople />}
         <CaptureBanner />
       </div>
       <ClipboardShelf

@@ -1,6 +1,7 @@
 import { memo, useCallback, useEffect, useMemo, useRef, useState, type MouseEvent } from 'react'
 import type { ClipboardListItem } from '../../packages/shared/clip.ts'
 import { CARD_SIZES } from '../../packages/shared/app-constants.ts'
+import { QUICK_PASTE_SLOT_COUNT } from '../../packages/shared/quick-paste-accelerators.ts'
 import { SHELF_GAP } from '../../packages/shared/shelf-rules.ts'
 import { core } from '../bridge/vellumate.ts'
 import { INITIAL_FIRST_ITEM_INDEX, isSidebar, useAppStore } from '../store/app-store.ts'
@@ -17,7 +18,6 @@ import { VirtualStrip, type VirtualStripHandle } from './virtual-strip.tsx'
 import { bindShelfWheelScroll } from './wheel-scroll.ts'
 import './shelf.css'
 
-const QUICK_PASTE_SLOTS = 10
 const END_INSET = { horizontal: 20, vertical: 6 }
 const OVERSCAN = { horizontal: 420, vertical: 560 }
 const FOOTER_SIZE = { horizontal: 72, vertical: 40 }
@@ -109,17 +109,6 @@ function findDuplicates(items: readonly ClipboardListItem[]): ReadonlySet<string
   return twice
 }
 
-/** Slot n on a card pastes that card: the core learns the order that the shelf shows. */
-function useQuickPasteOrder(items: readonly ClipboardListItem[], enabled: boolean) {
-  const order = items
-    .slice(0, QUICK_PASTE_SLOTS)
-    .map((item) => item.id)
-    .join('\n')
-  useEffect(() => {
-    if (enabled) core().quickPaste.syncVisibleOrder(order ? order.split('\n') : [])
-  }, [order, enabled])
-}
-
 interface ClipboardShelfProps {
   onLoadMore: () => void
   onLoadNewer: () => void
@@ -146,7 +135,6 @@ function CardStrip({ onLoadMore, onLoadNewer, firstItemIndex, hasNewer }: Clipbo
   const strip = useRef<VirtualStripHandle>(null)
   const scrolledTo = useRef<string | null>(null)
   const duplicates = useMemo(() => findDuplicates(items), [items])
-  useQuickPasteOrder(items, quickPaste)
 
   useEffect(() => (root.current ? bindShelfWheelScroll(root.current, horizontal) : undefined), [horizontal])
 
@@ -171,7 +159,7 @@ function CardStrip({ onLoadMore, onLoadNewer, firstItemIndex, hasNewer }: Clipbo
         item={item}
         isOnClipboard={item.id === currentId}
         isDuplicate={typeof item.metadata.dupKey === 'string' && duplicates.has(item.metadata.dupKey)}
-        quickPasteSlot={quickPaste && index < QUICK_PASTE_SLOTS ? index + 1 : undefined}
+        quickPasteSlot={quickPaste && index < QUICK_PASTE_SLOT_COUNT ? index + 1 : undefined}
         onSelect={onSelect}
       />
     ),
