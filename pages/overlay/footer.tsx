@@ -48,7 +48,7 @@ export function FileTransferIndicator() {
     if (!isDone) return
     const timer = setTimeout(() => setNow(Date.now()), FINISHED_MS)
     return () => clearTimeout(timer)
-  }, [isDone, byId])
+  }, [isDone, byId, now])
 
   if (!summary) return null
   const { files } = summary

@@ -71,6 +71,7 @@ async function enter() {
 }
 
 async function enterPlain() {
+  if (!(await waitForShelf())) return
   const { selectedIds, selectedId } = store.getState()
   if (selectedIds.size > 1 || !selectedId || isCaptureGhost(selectedClip())) await enter()
   else showAsUsed(await core().clipboard.pastePlain(selectedId))

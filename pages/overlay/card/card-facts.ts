@@ -8,6 +8,8 @@ import { fileTypeLabel } from './file-facts.ts'
 
 /** More than the largest card has room for. */
 const CARD_CODE_LENGTH = 600
+/** The same with its markup. Previews from other devices may be of any length. */
+const CARD_MARKUP_LENGTH = 5000
 
 const capitalised = (word: string) => word.charAt(0).toUpperCase() + word.slice(1)
 
@@ -57,7 +59,8 @@ function titleOf(item: ClipboardListItem): string {
 function textOf(item: ClipboardListItem): string | null {
   // A preview is one line, and code is only code with its lines. Empty ones would waste the little room.
   if (item.type === 'code') return item.content.slice(0, CARD_CODE_LENGTH).replace(/\n\s*\n/g, '\n') || item.preview
-  return (looksLikeHtmlDoc(item.preview) ? stripHtmlForDisplay(item.preview) : item.preview) || null
+  const text = item.preview.slice(0, CARD_MARKUP_LENGTH)
+  return (looksLikeHtmlDoc(text) ? stripHtmlForDisplay(text) : text) || null
 }
 
 /** Decides what a card shows of its clip. */

@@ -94,10 +94,12 @@ interface FileActionsProps {
   item: ClipboardListItem
   cardSize: CardSize
   address: string | null
+  /** Stands in place of the buttons while there is nothing to save or open yet. */
+  note?: string | null
 }
 
 /** Saving and opening a clip's files. Saving asks first, in the card itself. */
-export function FileActions({ item, cardSize, address }: FileActionsProps) {
+export function FileActions({ item, cardSize, address, note }: FileActionsProps) {
   const [asking, setAsking] = useState(false)
   const [downloading, download] = useRunning(() => downloadClip(item.id))
   const prompt = useMemo(() => buildFileDownloadPrompt(item.metadata), [item.metadata])
@@ -128,6 +130,7 @@ export function FileActions({ item, cardSize, address }: FileActionsProps) {
       </div>
     )
   }
+  if (note) return <p className="card-file-note">{note}</p>
   return (
     <div className="card-actions">
       <CardButton
@@ -184,11 +187,12 @@ export function FileCardBody({ item, cardSize, address, transfer }: FileCardBody
         </div>
       </div>
       {bar && <TransferBar bar={bar} byteLabel={byteLabel} />}
-      {incoming ? (
-        <p className="card-file-note">{byteLabel ? `Received ${byteLabel}` : 'Open will work when this finishes.'}</p>
-      ) : (
-        <FileActions item={item} cardSize={cardSize} address={address} />
-      )}
+      <FileActions
+        item={item}
+        cardSize={cardSize}
+        address={address}
+        note={incoming ? (byteLabel ? `Received ${byteLabel}` : 'Open will work when this finishes.') : null}
+      />
     </div>
   )
 }
