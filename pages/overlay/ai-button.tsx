@@ -8,7 +8,7 @@ import { Menu, MenuItem, MenuLabel } from '../ui/menu.tsx'
 import { Popover } from '../ui/popover.tsx'
 import { Spinner } from '../ui/spinner.tsx'
 import { askAi, runAiAction, type AiResult } from './ai-answers.ts'
-import { AiPanel } from './ai-panel.tsx'
+import { AiResultModal } from './ai-panel.tsx'
 import { ACTIONS, ASK_AI_EVENT } from './ask-ai.ts'
 import { openSettings } from './open-settings.ts'
 import './ai-button.css'
@@ -111,7 +111,7 @@ export function SearchBarAi({ query }: { query: string }) {
           </Button>
         </Popover>
       )}
-      {result && <AiPanel result={result} onClose={close} />}
+      {result && <AiResultModal result={result} onClose={close} />}
     </>
   )
 }

@@ -52,7 +52,7 @@ function Answer({ text }: { text: string }) {
 }
 
 /** An answer of the AI, while it is awaited too. The overlay's window takes the panel's shape for as long as it is open. */
-export function AiPanel({ result, onClose }: { result: AiResult; onClose: () => void }) {
+export function AiResultModal({ result, onClose }: { result: AiResult; onClose: () => void }) {
   const { title, text, busy, error } = result
   useEffect(() => {
     const { overlay } = core()

@@ -8,7 +8,7 @@ import { CheckIcon, CopyIcon, LockIcon } from '../ui/icons.tsx'
 import { useArrivalShimmer } from './card/arrival.ts'
 import { openAddress } from './card/card-actions.ts'
 import { CardBody } from './card/card-body.tsx'
-import { startCardDrag } from './card/card-drag.ts'
+import { handleDragStart } from './card/card-drag.ts'
 import { cardFacts, clipTypeLabel, isPicturePending } from './card/card-facts.ts'
 import { CardHeader, OnClipboardStrip } from './card/card-header.tsx'
 import { previewLines } from './card/card-layout.ts'
@@ -132,7 +132,7 @@ export const ClipboardCard = memo(function ClipboardCard(props: ClipboardCardPro
       style={CARD_SIZES[cardSize]}
       draggable={!isGhost}
       onPointerDown={() => void completeClips([item.id])}
-      onDragStart={(event) => startCardDrag(item, event)}
+      onDragStart={(event) => handleDragStart(item, event)}
       onDragEnd={endClipDrag}
       onContextMenu={(event) => props.onContextMenu(item.id, event)}
       {...pointerHandlers(props)}

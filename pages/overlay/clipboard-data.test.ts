@@ -4,7 +4,7 @@ import { sampleClips } from '../../test/sample-library.ts'
 import { INITIAL_FIRST_ITEM_INDEX, useAppStore } from '../store/app-store.ts'
 import { createClipList } from './clipboard-data.ts'
 import { deleteWithUndo, flushPendingDelete } from './pending-delete.ts'
-import { resultCache } from './result-cache.ts'
+import { clearResultCache } from './result-cache.ts'
 
 const store = useAppStore
 const fresh = store.getInitialState()
@@ -17,7 +17,7 @@ afterEach(() => {
   stop()
   vi.useRealTimers()
   store.setState(fresh, true)
-  resultCache.clear()
+  clearResultCache()
 })
 
 async function startList(options: CoreOptions = {}) {

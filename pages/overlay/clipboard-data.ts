@@ -9,7 +9,7 @@ import { CAPTURE_GHOST_ID, makeCaptureGhost } from './capture-placeholder.ts'
 import { appendWindowPage, prependWindowPage } from './clip-window.ts'
 import { markQueryLoaded } from './loaded-query.ts'
 import { isPendingDelete, keepIfCopiedAnew, listenToDeletes } from './pending-delete.ts'
-import { resultCache } from './result-cache.ts'
+import { cacheSet, clearResultCache, resultCache } from './result-cache.ts'
 import { currentView, isUnfiltered, type ShelfView } from './shelf-view.ts'
 
 export const PAGE_SIZE = 50
@@ -72,7 +72,7 @@ export function createClipList() {
     try {
       const page = await core().clipboard.search(view.filters, PAGE_SIZE, 0, request.id)
       if (isStale()) return
-      resultCache.set(cacheKey(view, 0), page)
+      cacheSet(cacheKey(view, 0), page)
       applyFirstPage(view, page)
     } catch (error) {
       if (isStale()) return
@@ -104,7 +104,7 @@ export function createClipList() {
       const page = resultCache.get(key) ?? (await core().clipboard.search(view.filters, PAGE_SIZE, offset))
       if (currentView().signature === view.signature && firstPages === before.firstPages) {
         const deletedMeanwhile = deletions - before.deletions
-        if (deletedMeanwhile === 0) resultCache.set(key, page)
+        if (deletedMeanwhile === 0) cacheSet(key, page)
         return { page, deletedMeanwhile }
       }
     } catch (error) {
@@ -163,7 +163,7 @@ export function createClipList() {
   }
 
   function onNew(clip: ClipboardListItem) {
-    resultCache.clear()
+    clearResultCache()
     const { removeItem, items } = store.getState()
     if (!keepIfCopiedAnew(clip)) return
     removeItem(CAPTURE_GHOST_ID)
@@ -191,7 +191,7 @@ export function createClipList() {
 
   /** The result list is shorter by these clips: the next page starts so many places earlier. */
   function onGone(ids: Iterable<string>, wereLoaded: (id: string) => boolean) {
-    resultCache.clear()
+    clearResultCache()
     for (const id of ids) {
       // A clip unknown here lies behind the loaded ones while these begin at the top; else it may lie before them.
       if (!wereLoaded(id) && windowStart === 0) continue
@@ -221,7 +221,7 @@ export function createClipList() {
     const view = currentView()
     const isWanted = requestId === latest?.id && view.signature === latest.signature
     if (!isWanted || windowStart > 0 || view.filters.query.trim() === '') return
-    resultCache.set(cacheKey(view, 0), items)
+    cacheSet(cacheKey(view, 0), items)
     nextOffset = items.length
     store.getState().setItems(shown(items), items.length === PAGE_SIZE)
   }
@@ -250,11 +250,11 @@ export function createClipList() {
       sync.onFileProgress(useFileProgressStore.getState().apply),
       clipboard.onDeleted(onDeleted),
       clipboard.onRefresh(() => {
-        resultCache.clear()
+        clearResultCache()
         void refresh()
       }),
       clipboard.onUpdated((clip) => {
-        resultCache.clear()
+        clearResultCache()
         updateItem(clip)
       }),
       clipboard.onSearchRefined(onSearchRefined),

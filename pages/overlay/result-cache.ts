@@ -5,12 +5,12 @@ const RESULT_CACHE_MAX = 64
 const pages = new Map<string, ClipboardListItem[]>()
 
 /** Pages seen before, so that a tab or an earlier search shows at once while it is asked for again. */
-export const resultCache = {
-  get: (key: string) => pages.get(key),
-  set(key: string, page: ClipboardListItem[]) {
-    const oldest = pages.keys().next()
-    if (pages.size >= RESULT_CACHE_MAX && !oldest.done) pages.delete(oldest.value)
-    pages.set(key, page)
-  },
-  clear: () => pages.clear(),
+export const resultCache: ReadonlyMap<string, ClipboardListItem[]> = pages
+
+export function cacheSet(key: string, page: ClipboardListItem[]) {
+  const oldest = pages.keys().next()
+  if (pages.size >= RESULT_CACHE_MAX && !oldest.done) pages.delete(oldest.value)
+  pages.set(key, page)
 }
+
+export const clearResultCache = () => pages.clear()

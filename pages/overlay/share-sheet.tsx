@@ -208,7 +208,7 @@ function ShareForm({ item, onClose }: { item: ClipboardListItem; onClose: () => 
 }
 
 /** Sends one clip to a person or into a shared collection. Closes by itself for accounts that cannot share with people. */
-export function ShareSheet({ item, onClose }: { item: ClipboardListItem; onClose: () => void }) {
+export function ShareSheetPanel({ item, onClose }: { item: ClipboardListItem; onClose: () => void }) {
   const { ready, enabled } = usePeopleShareEnabled()
   const root = useRef<HTMLDivElement>(null)
   useLayer({ open: enabled, onClose, root })

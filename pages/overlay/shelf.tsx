@@ -8,11 +8,11 @@ import { INITIAL_FIRST_ITEM_INDEX, isSidebar, useAppStore } from '../store/app-s
 import { useOutlasting } from '../ui/presence.ts'
 import { Spinner } from '../ui/spinner.tsx'
 import type { AiResult } from './ai-answers.ts'
-import { AiPanel } from './ai-panel.tsx'
+import { AiResultModal } from './ai-panel.tsx'
 import { ClipboardCard, type SelectFlags } from './clip-card.tsx'
 import { copyClip, pasteClip } from './clip-commands.ts'
 import { runClipMenuAction } from './clip-menu-actions.ts'
-import { ShareSheet } from './share-sheet.tsx'
+import { ShareSheetPanel } from './share-sheet.tsx'
 import { EmptyShelf, ShelfError } from './shelf-states.tsx'
 import { VirtualStrip, type VirtualStripHandle } from './virtual-strip.tsx'
 import { bindShelfWheelScroll } from './wheel-scroll.ts'
@@ -230,8 +230,8 @@ export const ClipboardShelf = memo(function ClipboardShelf(props: ClipboardShelf
       ) : (
         <CardStrip key={shownView} {...props} />
       )}
-      {aiResult && <AiPanel result={aiResult} onClose={() => setAiResult(null)} />}
-      {sharing && <ShareSheet item={sharing} onClose={() => setSharing(null)} />}
+      {aiResult && <AiResultModal result={aiResult} onClose={() => setAiResult(null)} />}
+      {sharing && <ShareSheetPanel item={sharing} onClose={() => setSharing(null)} />}
     </section>
   )
 })

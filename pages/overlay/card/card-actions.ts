@@ -10,14 +10,14 @@ export function openAddress(address: string) {
 }
 
 /** Opens a link in the browser and files with the application that the system has for them. */
-export async function openClip({ id, type, content, metadata }: ClipboardListItem) {
+export async function handleOpen({ id, type, content, metadata }: ClipboardListItem) {
   if (type === 'url') openAddress(metadata.url || content)
   if (type !== 'file') return
   const answer = await core().clipboard.openItem(id)
   if (!answer.ok && answer.error) say(answer.error)
 }
 
-export function showOnMap(address: string) {
+export function handleMap(address: string) {
   openAddress(mapsSearchUrl(useAppStore.getState().settings?.mapsProvider ?? 'apple', address))
 }
 
@@ -33,7 +33,7 @@ export async function downloadClip(id: string) {
   else if (!answer.ok && answer.error && answer.error !== 'cancelled') say(answer.error)
 }
 
-export async function retryTransfer(id: string) {
+export async function handleRetry(id: string) {
   const answer = await core().clipboard.retryTransfer(id)
   if (!answer.ok && answer.error) say(answer.error)
 }

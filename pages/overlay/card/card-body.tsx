@@ -4,7 +4,7 @@ import { useClipProgressStore } from '../../store/progress-stores.ts'
 import { classNames } from '../../ui/class-names.ts'
 import { OpenOutsideIcon } from '../../ui/icons.tsx'
 import { isCaptureGhost } from '../capture-placeholder.ts'
-import { openClip, previewClip } from './card-actions.ts'
+import { handleOpen, previewClip } from './card-actions.ts'
 import { CardButton, MapButton } from './card-button.tsx'
 import type { CardFacts } from './card-facts.ts'
 import { CardPicture, DurationChip, MissingPicture, PictureCaption } from './card-picture.tsx'
@@ -118,7 +118,7 @@ export function CardBody(props: CardBodyProps) {
               icon={OpenOutsideIcon}
               label="Open"
               tooltip="Open link in browser"
-              onPress={() => void openClip(item)}
+              onPress={() => void handleOpen(item)}
             />
           )}
           {address && <MapButton address={address} />}

@@ -1,7 +1,7 @@
 import type { MouseEvent } from 'react'
 import { classNames } from '../../ui/class-names.ts'
 import { MapPinIcon, type Icon } from '../../ui/icons.tsx'
-import { showOnMap } from './card-actions.ts'
+import { handleMap } from './card-actions.ts'
 
 /** For what is pressed inside a card: the press neither selects nor copies nor pastes the card's clip. */
 export const ownPress = (act?: () => void) => ({
@@ -38,6 +38,6 @@ export function CardButton({ icon: Glyph, label, tooltip, onPress, iconOnly = fa
 
 export function MapButton({ address }: { address: string }) {
   return (
-    <CardButton icon={MapPinIcon} label="Map" tooltip={`Open in Maps: ${address}`} onPress={() => showOnMap(address)} />
+    <CardButton icon={MapPinIcon} label="Map" tooltip={`Open in Maps: ${address}`} onPress={() => handleMap(address)} />
   )
 }

@@ -35,7 +35,7 @@ function endAfterFileDrag() {
 }
 
 /** Takes the card's clip, or the selection that it belongs to, out of the shelf: as text, or as real files. */
-export function startCardDrag(item: ClipboardListItem, event: DragEvent) {
+export function handleDragStart(item: ClipboardListItem, event: DragEvent) {
   if (isCaptureGhost(item)) {
     event.preventDefault()
     return

@@ -13,7 +13,7 @@ import {
   RefreshIcon,
   type Icon,
 } from '../../ui/icons.tsx'
-import { downloadClip, openClip, retryTransfer } from './card-actions.ts'
+import { downloadClip, handleOpen, handleRetry } from './card-actions.ts'
 import { CardButton, MapButton, ownPress } from './card-button.tsx'
 import { fileFacts, type FileFacts } from './file-facts.ts'
 import type { FileTransferInfo, FileTransferView } from './file-transfer.ts'
@@ -48,7 +48,7 @@ function useRunning(act: () => Promise<void>): [running: boolean, run: () => Pro
 }
 
 function TransferPill({ id, status }: { id: string; status: FileTransferInfo }) {
-  const [retrying, retry] = useRunning(() => retryTransfer(id))
+  const [retrying, retry] = useRunning(() => handleRetry(id))
   const { label, tone, detail, retryable } = status
   if (!retryable) {
     return (
@@ -105,7 +105,7 @@ export function FileActions({ item, cardSize, address, note }: FileActionsProps)
   const prompt = useMemo(() => buildFileDownloadPrompt(item.metadata), [item.metadata])
   const isSmall = cardSize === 'small'
 
-  async function confirm() {
+  async function handleDownloadConfirm() {
     if (await download()) setAsking(false)
   }
 
@@ -122,7 +122,7 @@ export function FileActions({ item, cardSize, address, note }: FileActionsProps)
             type="button"
             className="card-button card-button-main"
             disabled={downloading}
-            {...ownPress(() => void confirm())}
+            {...ownPress(() => void handleDownloadConfirm())}
           >
             {downloading ? 'Saving…' : 'Download'}
           </button>
@@ -145,7 +145,7 @@ export function FileActions({ item, cardSize, address, note }: FileActionsProps)
         label="Open"
         tooltip="Open file"
         iconOnly={isSmall}
-        onPress={() => void openClip(item)}
+        onPress={() => void handleOpen(item)}
       />
       {address && !isSmall && <MapButton address={address} />}
     </div>

@@ -1,7 +1,7 @@
 import { SYSTEM_COLLECTIONS, type Collection } from '../../../packages/shared/search-filters.ts'
 import { core, errorText } from '../../bridge/vellumate.ts'
 import { useAppStore } from '../../store/app-store.ts'
-import { resultCache } from '../result-cache.ts'
+import { clearResultCache } from '../result-cache.ts'
 
 const store = useAppStore
 
@@ -75,5 +75,5 @@ export async function addToCollection(collectionId: string, clipIds: readonly st
     setToast({ message: errorText(error, failed), durationMs: 4500 })
   }
   // What was seen of this collection before lacks the new clips.
-  if (added > 0) resultCache.clear()
+  if (added > 0) clearResultCache()
 }
