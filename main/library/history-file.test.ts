@@ -34,6 +34,16 @@ test('a history moves into another library whole', async () => {
   await vi.waitUntil(() => other.getCollections().find(({ id }) => id === 'photos')!.itemCount === 1)
 })
 
+test('an import brings cleared clips back, each content once', () => {
+  library.upsertItem(textClip('note', { id: 'note' }))
+  library.upsertItem(textClip('draft', { id: 'draft' }))
+  const file = library.exportData()
+  library.softDeleteItems(['note', 'draft'])
+  library.upsertItem(textClip('draft', { id: 'copied again' }))
+  expect(library.importData(file)).toBe(2)
+  expect(library.getAllItems().map(({ id }) => id)).toEqual(['copied again', 'note'])
+})
+
 test('what does not fit is skipped, what is no export is refused', () => {
   const clip = { id: 'ok', type: 'text', content: 'x', hash: 'h', createdAt: 1, updatedAt: 1 }
   const bad = [{ id: '../x' }, { id: '..' }, { type: 'sql' }, { content: 7 }, { createdAt: 'now' }, { hash: undefined }]

@@ -5,6 +5,7 @@ import { insertClip } from './clip-table.ts'
 import { getCollections, insertCollection } from './collections.ts'
 import { resolveImageContent } from './image-files.ts'
 import { recordOf, textOf } from './metadata-values.ts'
+import { restoreDeletedByHash } from './recently-deleted.ts'
 import { isRecoveryCodeClip } from './recovery-clip.ts'
 import { sealTexts } from './sensitive-texts.ts'
 import type { Store } from './store.ts'
@@ -86,7 +87,7 @@ export function importData(store: Store, data: ExportData): number {
       // A path from elsewhere is never followed: the picture comes inline and gets a file of its own later.
       const { imagePath: _path, ...metadata } = recordOf(clip.metadata) as ItemMetadata
       const texts = { title: textOf(clip.title), preview: textOf(clip.preview) }
-      insertClip(
+      const isNew = insertClip(
         store,
         {
           id: clip.id,
@@ -103,6 +104,8 @@ export function importData(store: Store, data: ExportData): number {
         },
         { ignore: true },
       )
+      // After a cleared history, the import is what brings it back.
+      if (!isNew) restoreDeletedByHash(store, clip.hash)
       read++
     }
     for (const collection of collections.map(readCollection))
