@@ -46,16 +46,12 @@ const dot = (x: number, y: number) => `M${x} ${y}h.01`
 export const CloseIcon = icon('M6 6l12 12', 'M18 6L6 18')
 export const CheckIcon = icon('M5 12.5l4.5 4.5L19 7.5')
 export const PlusIcon = icon('M12 5v14', 'M5 12h14')
-export const MinusIcon = icon('M5 12h14')
-export const MoreIcon = icon(circle(5.5, 12, 0.8), circle(12, 12, 0.8), circle(18.5, 12, 0.8))
 export const ChevronDownIcon = icon('M6.5 9.5L12 15l5.5-5.5')
 export const ChevronUpIcon = icon('M6.5 14.5L12 9l5.5 5.5')
 export const ChevronLeftIcon = icon('M14.5 6.5L9 12l5.5 5.5')
 export const ChevronRightIcon = icon('M9.5 6.5L15 12l-5.5 5.5')
 export const ArrowUpIcon = icon('M12 19V5', 'M6 11l6-6 6 6')
 export const ArrowDownIcon = icon('M12 5v14', 'M6 13l6 6 6-6')
-export const ArrowLeftIcon = icon('M19 12H5', 'M11 6l-6 6 6 6')
-export const ArrowRightIcon = icon('M5 12h14', 'M13 6l6 6-6 6')
 export const OpenOutsideIcon = icon(
   'M14 4h6v6',
   'M20 4l-9 9',
@@ -83,7 +79,6 @@ export const SettingsIcon = icon(
   'M10.3 3.6h3.4l.5 2.5 1.7 1 2.5-.8 1.7 2.9-2 1.8v2l2 1.8-1.7 2.9-2.5-.8-1.7 1-.5 2.5h-3.4l-.5-2.5-1.7-1-2.5.8-1.7-2.9 2-1.8v-2l-2-1.8 1.7-2.9 2.5.8 1.7-1z',
   circle(12, 12, 2.7),
 )
-export const SlidersIcon = icon('M4 7h9', 'M19 7h1', circle(16, 7, 2.4), 'M4 17h1', 'M11 17h9', circle(8, 17, 2.4))
 export const FilterIcon = icon('M4 6h16', 'M7 12h10', 'M10 18h4')
 export const CopyIcon = icon(
   box(8.5, 8.5, 12, 12, 2.4),
@@ -105,11 +100,6 @@ export const TrashIcon = icon(
   'M14 10.8v5.4',
 )
 export const EditIcon = icon('M4 20l.9-4L15.8 5.1a2.2 2.2 0 0 1 3.1 3.1L8 19.1z', 'M13.8 7.1l3.1 3.1')
-export const ShareIcon = icon(
-  'M12 15V3.8',
-  'M7.8 8L12 3.8 16.2 8',
-  'M6.5 11.5H6a2 2 0 0 0-2 2v4.7a2 2 0 0 0 2 2h12a2 2 0 0 0 2-2v-4.7a2 2 0 0 0-2-2h-.5',
-)
 export const DownloadIcon = icon('M12 4v11', 'M7.5 10.8L12 15.3l4.5-4.5', 'M4.5 20h15')
 export const UploadIcon = icon('M12 15.3V4.3', 'M7.5 8.8L12 4.3l4.5 4.5', 'M4.5 20h15')
 export const PlayIcon = icon('M8 5.2v13.6a.7.7 0 0 0 1.1.6l10.3-6.8a.7.7 0 0 0 0-1.2L9.1 4.6a.7.7 0 0 0-1.1.6z')
@@ -206,9 +196,6 @@ export const MailIcon = icon(box(3.2, 5, 17.6, 14, 2.4), 'M4 7.3l8 5.7 8-5.7')
 export const ChatIcon = icon(
   'M20.5 11.5c0 4.1-3.8 7.3-8.5 7.3-1 0-2-.1-2.9-.4L4.5 20.2l1.3-3.7a6.9 6.9 0 0 1-2.3-5c0-4.1 3.8-7.3 8.5-7.3s8.5 3.2 8.5 7.3z',
 )
-export const PhoneIcon = icon(
-  'M8.2 4H5.7A1.7 1.7 0 0 0 4 5.8C4.6 13.6 10.4 19.4 18.2 20a1.7 1.7 0 0 0 1.8-1.7v-2.5l-4-1.6-1.8 1.9a12.7 12.7 0 0 1-6.3-6.3l1.9-1.8z',
-)
 export const MapPinIcon = icon('M12 20.8s7-6 7-11.2a7 7 0 0 0-14 0c0 5.2 7 11.2 7 11.2z', circle(12, 9.6, 2.5))
 export const GlobeIcon = icon(
   circle(12, 12, 8.5),
@@ -235,11 +222,6 @@ export const DevicesIcon = icon(
 )
 export const AppWindowIcon = icon(box(3.5, 4.5, 17, 15, 2.4), 'M3.5 9h17', dot(6.6, 6.8), dot(9.2, 6.8))
 export const CloudIcon = icon('M7 18.5h10a4 4 0 0 0 .8-7.9 5.9 5.9 0 0 0-11.4-1.2A4.6 4.6 0 0 0 7 18.5z')
-export const CloudOffIcon = icon(
-  'M4 4l16 16',
-  'M9.7 6.2a5.9 5.9 0 0 1 8.1 4.4 4 4 0 0 1 2 6.3',
-  'M16.5 18.5H7a4.6 4.6 0 0 1-.6-9.1',
-)
 export const UserIcon = icon(circle(12, 8.3, 3.8), 'M4.8 20c.5-3.7 3.4-5.8 7.2-5.8s6.7 2.1 7.2 5.8')
 export const UsersIcon = icon(
   circle(9, 8.8, 3.3),
@@ -270,17 +252,6 @@ export const BellIcon = icon(
   'M10 19.8a2.2 2.2 0 0 0 4 0',
 )
 export const ClockIcon = icon(circle(12, 12, 8.5), 'M12 7.3V12l3.2 2')
-export const SunIcon = icon(
-  circle(12, 12, 3.7),
-  'M12 3v1.7',
-  'M12 19.3V21',
-  'M3 12h1.7',
-  'M19.3 12H21',
-  'M5.6 5.6l1.2 1.2',
-  'M17.2 17.2l1.2 1.2',
-  'M5.6 18.4l1.2-1.2',
-  'M17.2 6.8l1.2-1.2',
-)
 export const MoonIcon = icon('M20 14.2A8.3 8.3 0 0 1 9.8 4a8.3 8.3 0 1 0 10.2 10.2z')
 export const DatabaseIcon = icon(
   'M4.5 6.5c0-1.7 3.4-3 7.5-3s7.5 1.3 7.5 3-3.4 3-7.5 3-7.5-1.3-7.5-3z',

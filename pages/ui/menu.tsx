@@ -45,7 +45,7 @@ interface MenuProps {
   children: ReactNode
 }
 
-/** A menu of actions; entries are `MenuItem`s, with `MenuLabel` and `MenuDivider` between them. */
+/** A menu of actions; entries are `MenuItem`s, with `MenuLabel`s between them. */
 export function Menu({ open, onClose, opener, label, labelledBy, align, className, children }: MenuProps) {
   return (
     <Popover
@@ -94,7 +94,6 @@ export function MenuItem({ icon: Glyph, checked, hint, tone, className, children
 }
 
 export const MenuLabel = ({ children }: { children: ReactNode }) => <div className="menu-label">{children}</div>
-export const MenuDivider = () => <div className="menu-divider" role="separator" />
 
 interface SelectProps<Value extends string> {
   /** The accessible name; leave it out when `labelledBy` names the element that says it. */
