@@ -88,9 +88,9 @@ export function aiHandlers(services: AiServices) {
         return { queued }
       })
     },
-    'ai:captionStats': () => {
+    'ai:captionStats': async () => {
       try {
-        return { ok: true, ...library.imageCaptionStats() }
+        return { ok: true, ...(await library.imageCaptionStats()) }
       } catch (error) {
         console.warn('[captions] not counted:', messageOf(error, ''))
         return { ok: false, total: 0, captioned: 0, pending: 0 }

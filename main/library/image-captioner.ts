@@ -107,7 +107,8 @@ export class ImageCaptioner {
     const { deps, queue } = this
     if (!deps || !queue) return 0
     queue.endPause()
-    const ids = deps.database.getUncaptionedImageIds(MOST_AT_ONCE, { retryPoison: true })
+    const ids = await deps.database.getUncaptionedImageIds(MOST_AT_ONCE, { retryPoison: true })
+    if (queue.isStopped) return 0
     for (const id of ids) queue.add(id)
     this.total = queue.length
     this.finishedBefore = queue.finished

@@ -79,7 +79,7 @@ test('facets tell devices, applications and websites, last used first', () => {
   expect(library.getWebsiteFacets()).toEqual([{ domain: 'example.com', count: 2, lastUsedAt: T + 1 }])
 })
 
-test('pictures still to caption, without those that never will be', () => {
+test('pictures still to caption, without those that never will be', async () => {
   const picture = (id: string, metadata: ItemMetadata) =>
     add(id, T, { type: 'image', content: PIXEL, hash: id, metadata })
   picture('new', {})
@@ -87,7 +87,8 @@ test('pictures still to caption, without those that never will be', () => {
   picture('blank', { captionError: 'no-image', captionAttempts: 1 })
   picture('failing', { captionError: 'timeout', captionAttempts: 3 })
   add('text')
-  expect(library.getUncaptionedImageIds(10)).toEqual(['new'])
-  expect(library.getUncaptionedImageIds(10, { retryPoison: true }).toSorted()).toEqual(['failing', 'new'])
-  expect(library.imageCaptionStats()).toEqual({ total: 4, captioned: 1, pending: 3, failed: 2 })
+  expect(await library.getUncaptionedImageIds(10)).toEqual(['new'])
+  const all = await library.getUncaptionedImageIds(10, { retryPoison: true })
+  expect(all.toSorted()).toEqual(['failing', 'new'])
+  expect(await library.imageCaptionStats()).toEqual({ total: 4, captioned: 1, pending: 3, failed: 2 })
 })
