@@ -195,4 +195,21 @@ describe('the preview', () => {
     await expect.poll(() => film.getAttribute('src')).toBe('blob:second')
     await close()
   })
+
+  test('plays a film that arrives while it is open', async () => {
+    const [film] = sampleCards(['video'])
+    const { page, core, push, close } = await openCards({
+      clips: [film!],
+      answers: { 'clipboard:resolveMedia': () => null },
+    })
+    await page.keyboard.press('Space')
+    await page.getByText('This video isn’t available to preview yet.').waitFor()
+    core.answers['clipboard:resolveMedia'] = () => ({ kind: 'file', url: 'blob:film' })
+    await push('clipboard:updated', {
+      ...film!,
+      metadata: { ...film!.metadata, fileTransfers: [{ state: 'ready', updatedAt: 0 }] },
+    })
+    await expect.poll(() => page.locator('.preview video').getAttribute('src')).toBe('blob:film')
+    await close()
+  })
 })

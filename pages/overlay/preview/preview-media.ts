@@ -4,9 +4,13 @@ import type { ClipboardListItem } from '../../../packages/shared/clip.ts'
 import type { ResolvedMedia } from '../../../packages/shared/vellumate-api.ts'
 import { extractYoutubeVideoId, youtubePreviewEmbedUrl } from '../../../packages/shared/youtube-links.ts'
 import { core } from '../../bridge/vellumate.ts'
+import { fileTransferStates } from '../card/file-transfer.ts'
 
-/** An answer counts for the clip that it was asked for: the selection may have moved on. */
-function useAnswer<Answer>(key: string | null, ask: () => Promise<Answer>): Answer | undefined {
+/**
+ * An answer counts for the clip that it was asked for: the selection may have moved on. A new revision asks again, and
+ * the last answer stays until then.
+ */
+function useAnswer<Answer>(key: string | null, ask: () => Promise<Answer>, revision = ''): Answer | undefined {
   const [answer, setAnswer] = useState<{ key: string; value: Answer } | null>(null)
   useEffect(() => {
     if (key === null) return
@@ -18,9 +22,9 @@ function useAnswer<Answer>(key: string | null, ask: () => Promise<Answer>): Answ
     return () => {
       isWanted = false
     }
-    // The key stands for all that the question depends on.
+    // Key and revision stand for all that the question depends on.
     // oxlint-disable-next-line react-hooks/exhaustive-deps
-  }, [key])
+  }, [key, revision])
   return answer && answer.key === key ? answer.value : undefined
 }
 
@@ -38,8 +42,11 @@ export interface PreviewMedia {
 export function usePreviewMedia(item: ClipboardListItem): PreviewMedia {
   const videoId = extractYoutubeVideoId(clipLinkUrl(item))
   const isAsked = !videoId && isVideoFileClip(item)
-  const answer = useAnswer(isAsked ? `${item.id} ${item.updatedAt}` : null, () =>
-    core().clipboard.resolveMedia(item.id, 'preview'),
+  const answer = useAnswer(
+    isAsked ? item.id : null,
+    () => core().clipboard.resolveMedia(item.id, 'preview'),
+    // A film that is still on its way can be had once it is here.
+    fileTransferStates(item.metadata).join(),
   )
   if (videoId) return { media: { kind: 'youtube', url: youtubePreviewEmbedUrl(videoId) }, error: null }
   return { media: answer ?? null, error: answer === null ? 'This video isn’t available to preview yet.' : null }
