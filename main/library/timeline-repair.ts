@@ -23,7 +23,5 @@ function* deflate(store: Store) {
 }
 
 function earnedPlace(store: Store, row: ClipColumns): number | null {
-  const { contentEventAt } = parseMetadata(store, row.metadata)
-  const eventAt = typeof contentEventAt === 'number' ? contentEventAt : undefined
-  return repairedClipUpdatedAt(row.updated_at, row.created_at, eventAt)
+  return repairedClipUpdatedAt(row.updated_at, row.created_at, parseMetadata(store, row.metadata).contentEventAt)
 }

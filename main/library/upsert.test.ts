@@ -127,6 +127,17 @@ describe('a clip from the cloud', () => {
     expect(written()).toBe(before)
   })
 
+  test.each([
+    ['an echo of the first copy', T, { contentEventAt: T }],
+    ['a copy made elsewhere long ago', T - 60 * MINUTE, {}],
+  ])('leaves a clip where its last copy put it: %s', (_name, createdAt, metadata) => {
+    stored()
+    const now = T + 50 * MINUTE
+    library.upsertItem(textClip('shared words'), now)
+    const echo = textClip('shared words', { createdAt, updatedAt: createdAt, metadata, remote: true })
+    for (const _delivery of [1, 2]) expect(library.upsertItem(echo).updatedAt).toBe(now)
+  })
+
   test('puts back a clip that something other than a copy had moved forward', () => {
     const { id } = stored()
     library.store.run('UPDATE clipboard_items SET updated_at = ? WHERE id = ?', T + 9 * 60 * MINUTE, id)

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { ClipboardItem, ClipType, ItemMetadata } from '../../packages/shared/clip.ts'
 import { repairedClipUpdatedAt } from '../../packages/shared/clip-timeline.ts'
 import { normalizeCopyCount } from '../../packages/shared/image-identity.ts'
-import { clipContentEventAt } from '../../packages/shared/shelf-rules.ts'
+import { clipShelfRecency } from '../../packages/shared/shelf-rules.ts'
 import { computeClipHash } from '../core/content-hash.ts'
 import { collectionIdsForHash, rowToItem } from './clip-records.ts'
 import { clipRow, insertClip, updateClip, type ClipColumns } from './clip-table.ts'
@@ -22,8 +22,6 @@ export type UpsertInput = Partial<Omit<ClipboardItem, 'copyCount' | 'collectionI
 }
 
 const timeOf = (value: unknown, now: number) => (typeof value === 'number' && Number.isFinite(value) ? value : now)
-const eventAtOf = (createdAt: number, { contentEventAt }: ItemMetadata) =>
-  clipContentEventAt(createdAt, typeof contentEventAt === 'number' ? contentEventAt : undefined)
 
 function readInput(input: UpsertInput, now: number) {
   const type = (textOf(input.type) || 'text') as ClipType
@@ -62,7 +60,7 @@ export function upsertItem(store: Store, input: UpsertInput, now = Date.now()): 
     const stored = findExistingUpsertRow(store, clip.type, clip.hash, clip.metadata, {
       remote: clip.remote,
       content: clip.content,
-      createdAt: eventAtOf(clip.createdAt, clip.metadata),
+      createdAt: clipShelfRecency(clip),
       now,
     })
     if (!stored) insert(store, clip)
@@ -112,18 +110,30 @@ export function bumpItem(store: Store, id: string, now = Date.now()): ClipboardI
   return rowToItem(store, clipRow(store, id)!, collectionIdsForHash(store, row.hash))
 }
 
+const isInflated = (updatedAt: number, copiedAt: number) => repairedClipUpdatedAt(updatedAt, copiedAt) !== null
+
 /** Joins what another device knows of a clip with what is known here; neither side loses anything to the other. */
 function mergeFromCloud(store: Store, row: ClipColumns, clip: Incoming): void {
   const stored = openTexts(store, row)
   const before = stored?.metadata ?? {}
+  const here = clipShelfRecency({ createdAt: row.created_at, metadata: before })
+  const there = clipShelfRecency(clip)
+  const lastCopy = Math.max(here, there)
+  const createdAt = Math.min(row.created_at, clip.createdAt)
   const metadata: ItemMetadata = { ...before, ...clip.metadata }
+  // An echo of an earlier copy must not make the clip look older than its place: the next one would move it back.
+  if (clipShelfRecency({ createdAt, metadata }) < lastCopy) metadata.contentEventAt = lastCopy
   const texts = {
     title: clip.title || (stored ?? row).title,
     preview: clip.preview || (stored ?? row).preview,
   }
   const next = {
-    created_at: Math.min(row.created_at, clip.createdAt),
-    updated_at: mergedUpdatedAt(row, before, clip),
+    created_at: createdAt,
+    // The later of the two places, unless one was pushed there by no copy.
+    updated_at:
+      isInflated(row.updated_at, here) || isInflated(clip.updatedAt, there)
+        ? lastCopy
+        : Math.max(row.updated_at, clip.updatedAt),
     copy_count: Math.max(row.copy_count, clip.copyCount),
     is_favorite: Math.max(row.is_favorite, clip.isFavorite),
     is_pinned: Math.max(row.is_pinned, clip.isPinned),
@@ -150,13 +160,4 @@ function mergeFromCloud(store: Store, row: ClipColumns, clip: Incoming): void {
     device_platform: device.device_platform || row.device_platform || '',
   })
   forgetMovedTexts(store, row.id, row, sealed)
-}
-
-/** The later of the two places in the timeline, unless one was pushed there by no copy: then the later copy decides. */
-function mergedUpdatedAt(row: ClipColumns, before: ItemMetadata, clip: Incoming): number {
-  const here = eventAtOf(row.created_at, before)
-  const there = eventAtOf(clip.createdAt, clip.metadata)
-  const inflated =
-    repairedClipUpdatedAt(row.updated_at, here) !== null || repairedClipUpdatedAt(clip.updatedAt, there) !== null
-  return inflated ? Math.max(here, there) : Math.max(row.updated_at, clip.updatedAt)
 }

@@ -4,7 +4,7 @@ import { clipContentEventAt } from './shelf-rules.ts'
 export const CLIP_TIMELINE_INFLATION_MS = 60_000
 
 /** The time that a clip pushed too far forward belongs at; null when it stands right. */
-export function repairedClipUpdatedAt(updatedAt: number, createdAt: number, contentEventAt?: number): number | null {
+export function repairedClipUpdatedAt(updatedAt: number, createdAt: number, contentEventAt?: unknown): number | null {
   const eventAt = clipContentEventAt(createdAt, contentEventAt)
   if (!Number.isFinite(updatedAt) || !Number.isFinite(eventAt)) return null
   return updatedAt - eventAt > CLIP_TIMELINE_INFLATION_MS ? eventAt : null
