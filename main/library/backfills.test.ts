@@ -53,7 +53,13 @@ test('near-identical pictures join the oldest, with all that they were', async (
   library.addToCollection(other, 'second')
   const deleted = await new Promise((resolve) => library.dedupImages(resolve))
   expect(deleted).toEqual([{ id: 'second', hash: key('7') }])
-  expect(library.getItem('oldest')).toMatchObject({ copyCount: 3, isPinned: true, sourceApp: 'Preview' })
+  expect(library.getItem('oldest')).toMatchObject({
+    copyCount: 3,
+    isPinned: true,
+    sourceApp: 'Preview',
+    updatedAt: 5000,
+    metadata: { contentEventAt: 5000 },
+  })
   expect(library.getItem('oldest')!.collectionIds.toSorted()).toEqual([album, other].toSorted())
   expect(library.getItem('apart')).not.toBeNull()
 })

@@ -1,4 +1,5 @@
 import { parseImageDhash } from '../../packages/shared/image-identity.ts'
+import { clipShelfRecency } from '../../packages/shared/shelf-rules.ts'
 import { addCrashBreadcrumb, isCrashSafeMode } from '../core/crash-reporting.ts'
 import { dataUrlBytes } from '../core/pictures.ts'
 import { parseMetadata } from './clip-records.ts'
@@ -52,13 +53,16 @@ function* collapseSimilarImages(store: Store): Generator<void, ErasedClip[]> {
   return deleted
 }
 
-/** The first clip takes over what the others were: copies, marks, source and places in collections. */
+/** The first clip takes over what the others were: copies, the time of the last one, marks, source and collections. */
 export function collapseDuplicateImages(store: Store, group: readonly ErasedClip[]): ErasedClip[] {
   return store.transaction(() => {
     const rows = group.flatMap(({ id }) => clipRow(store, id) ?? []).filter((row) => row.deleted_at === null)
     const [survivor, ...others] = rows
     if (!survivor || others.length === 0) return []
+    const copies = rows.map((row) => ({ createdAt: row.created_at, metadata: parseMetadata(store, row.metadata) }))
+    mergeItemMetadata(store, survivor.id, { contentEventAt: Math.max(...copies.map(clipShelfRecency)) }, false)
     updateClip(store, survivor.id, {
+      updated_at: Math.max(...rows.map((row) => row.updated_at)),
       copy_count: rows.reduce((sum, row) => sum + row.copy_count, 0),
       is_favorite: Math.max(...rows.map((row) => row.is_favorite)),
       is_pinned: Math.max(...rows.map((row) => row.is_pinned)),
