@@ -71,8 +71,13 @@ export class EmbeddingService {
     this.worker = worker
     process.once('exit', this.closeGate)
 
-    await this.request({ type: 'init', modelPath })
-    await this.hydrate()
+    try {
+      await this.request({ type: 'init', modelPath })
+      await this.hydrate()
+    } catch (error) {
+      this.dispose() // Nothing else will ask the worker anything.
+      throw error
+    }
     if (this.worker !== worker) return
     this.ready = true
     this.scheduleIndex(FIRST_BATCH_AFTER_MS)
