@@ -23,6 +23,7 @@ import {
 } from '../core/crash-reporting.ts'
 import { getSettings, updateSettings } from '../core/settings-store.ts'
 import { startBackupSchedule } from '../library/backups.ts'
+import { RECENTLY_DELETED_DAYS } from '../library/retention.ts'
 import { searchContextEnricher } from '../library/search-context-enricher.ts'
 import { answerLaunches, installLifeCycle, type Running } from './application-events.ts'
 import { captureShelf } from './capture-mode.ts'
@@ -38,7 +39,6 @@ import { reportShortcuts } from './shortcut-notices.ts'
 import { tellStartFailed } from './start-failure.ts'
 
 const DAY_MS = 24 * 3_600_000
-const BIN_DAYS = 30
 const FIRST_SHOW_MS = 900
 const SHORTCUT_CHECK_MS = 5000
 
@@ -124,7 +124,7 @@ async function prepare(desktop: Desktop, args: readonly string[]): Promise<AppSe
 /** What older runs and versions have left to do in the library; all of it goes on in the background. */
 function tidyLibrary({ library }: CoreServices): void {
   try {
-    const purged = library.purgeExpiredDeletedLocal(BIN_DAYS)
+    const purged = library.purgeExpiredDeletedLocal(RECENTLY_DELETED_DAYS)
     if (purged.length > 0) overlayConsoleLog(`purged ${purged.length} expired trash items`)
   } catch (error) {
     overlayConsoleLog(`trash purge failed: ${(error as Error).message}`)
@@ -165,7 +165,7 @@ function startServices({ embeddingService, syncEngine, updates }: CoreServices, 
     () => addCrashBreadcrumb('ai', 'embedding_ready'),
     (error: Error) => {
       addCrashBreadcrumb('ai', 'embedding_unavailable')
-      console.warn('[semantic-search]', error.message)
+      console.warn('[semantic-search] local model unavailable:', error.message)
     },
   )
 }
