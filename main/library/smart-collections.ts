@@ -6,29 +6,26 @@ import type { SqlValue, Store } from './store.ts'
 const filled = <Entry>(list: Entry[] | undefined | null): list is Entry[] => !!list && list.length > 0
 
 /** A rule as conditions on the plain columns of `clipboard_items`, all of which must hold. */
-export function smartConditions(rules: SmartCollectionRule, prefix = ''): { conditions: string[]; values: SqlValue[] } {
-  const column = (name: string) => (prefix ? `${prefix}.${name}` : name)
+export function smartConditions(rules: SmartCollectionRule): { conditions: string[]; values: SqlValue[] } {
   const conditions: string[] = []
   const values: SqlValue[] = []
   const isOneOf = (types: readonly string[]) => {
     values.push(JSON.stringify(types))
-    return `${column('type')} IN (SELECT value FROM json_each(?))`
+    return 'type IN (SELECT value FROM json_each(?))'
   }
   const containsOneOf = (text: string, needles: readonly string[]) => {
     values.push(...needles)
     return `(${needles.map(() => `instr(${text}, lower(?)) > 0`).join(' OR ')})`
   }
-  if (rules.videoFiles) conditions.push(`${column('is_video')} = 1`)
+  if (rules.videoFiles) conditions.push('is_video = 1')
   else if (rules.imageFiles)
-    conditions.push(
-      `(${isOneOf(filled(rules.types) ? rules.types : ['image'])} OR (${column('type')} = 'file' AND ${column('is_image')} = 1))`,
-    )
+    conditions.push(`(${isOneOf(filled(rules.types) ? rules.types : ['image'])} OR (type = 'file' AND is_image = 1))`)
   else if (filled(rules.types)) conditions.push(isOneOf(rules.types))
-  if (filled(rules.sourceApps)) conditions.push(containsOneOf(`lower(${column('source_app')})`, rules.sourceApps))
+  if (filled(rules.sourceApps)) conditions.push(containsOneOf('lower(source_app)', rules.sourceApps))
   if (filled(rules.entityKinds))
     conditions.push(
       containsOneOf(
-        column('entity_kinds'),
+        'entity_kinds',
         rules.entityKinds.map((kind) => `,${kind},`),
       ),
     )
