@@ -137,9 +137,9 @@ export function migrateImagesToDisk(store: Store, onProgress: (done: number, tot
         if (offloadImageToDisk(store, id, thumbnail)) moved++
       }
       done += moved
+      onProgress(done, total)
       if (ids.length > 0 && moved === 0)
         return console.warn(`[image-migration] stalled with ${ids.length} unmigrated inline image(s)`)
-      onProgress(done, total)
       if (ids.length < MIGRATION_BATCH) return
     }
   }
