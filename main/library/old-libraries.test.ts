@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { existsSync, mkdirSync, readFileSync, utimesSync } from 'node:fs'
 import { join } from 'node:path'
 import Database from 'better-sqlite3'
@@ -81,6 +82,15 @@ test('a library of the first release comes up to date, once', async () => {
   library.close()
   const again = folder.open()
   expect(again.store.all('SELECT * FROM clipboard_items')).toEqual(before)
+})
+
+test('clips stay when another program looks into a new library', () => {
+  const library = folder.open()
+  const seenOutside = () =>
+    Number(execFileSync('sqlite3', [library.store.db.name, 'SELECT count(*) FROM clipboard_items']))
+  expect(seenOutside()).toBe(0)
+  library.upsertItem(textClip('afterwards'))
+  expect(seenOutside()).toBe(1)
 })
 
 test('an index that fell behind is built anew at the next start', () => {

@@ -1,4 +1,4 @@
-import { chmodSync, copyFileSync, existsSync, renameSync, rmSync, statSync } from 'node:fs'
+import { chmodSync, existsSync, renameSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { isEncrypted } from './at-rest-cipher.ts'
 import { probeDecryptHealth } from './decrypt-health.ts'
@@ -48,13 +48,17 @@ function sealPlainRows(store: Store): number {
   }
 }
 
-/** A copy to fall back on should sealing go wrong. It holds the clips in the clear, so only the user may read it. */
+/**
+ * A copy to fall back on should sealing go wrong. It holds the clips in the clear, so only the user may read it. The
+ * database engine makes it: on Linux and macOS, a process that opens and closes the file itself loses the engine's
+ * locks on it, and the next program to look into the library takes the newest clips away.
+ */
 function copyBeforeEncryption(store: Store): void {
   const path = plainCopy(store)
   if (existsSync(path)) return
   try {
-    store.db.pragma('wal_checkpoint(TRUNCATE)')
-    copyFileSync(store.db.name, `${path}.part`)
+    rmSync(`${path}.part`, { force: true })
+    store.run('VACUUM INTO ?', `${path}.part`)
     chmodSync(`${path}.part`, 0o600)
     renameSync(`${path}.part`, path)
   } catch (error) {
