@@ -53,7 +53,7 @@ export function listRecentlyDeletedLocal(store: Store): RecentlyDeletedItem[] {
   return store
     .all<SealedTexts & { id: string; type: ClipType; hash: string; deleted_at: number }>(
       `SELECT id, type, title, preview, metadata, hash, deleted_at FROM clipboard_items
-       WHERE deleted_at IS NOT NULL ORDER BY deleted_at DESC`,
+       WHERE deleted_at IS NOT NULL ORDER BY deleted_at DESC, updated_at DESC`,
     )
     .map((row) => {
       const clip = openTexts(store, row)
