@@ -41,10 +41,12 @@ function needsCaption(store: Store, row: { type: ClipType; metadata: string }, r
   return isUncaptionedVisualForSearch({ type: row.type, content: '', title: '', preview: '', metadata })
 }
 
+/** Live clips only: the cloud is asked nothing about deleted ones, which would wait for a caption for ever. */
 const rowidsOf = (store: Store, types: readonly ClipType[]) =>
   store
     .statement(
-      'SELECT rowid FROM clipboard_items WHERE type IN (SELECT value FROM json_each(?)) ORDER BY updated_at DESC',
+      `SELECT rowid FROM clipboard_items INDEXED BY idx_items_live
+       WHERE deleted_at IS NULL AND type IN (SELECT value FROM json_each(?)) ORDER BY updated_at DESC`,
     )
     .pluck()
     .all(JSON.stringify(types)) as number[]

@@ -86,6 +86,8 @@ test('pictures still to caption, without those that never will be', async () => 
   picture('done', { captioned: true, caption: 'x' })
   picture('blank', { captionError: 'no-image', captionAttempts: 1 })
   picture('failing', { captionError: 'timeout', captionAttempts: 3 })
+  picture('deleted', {})
+  library.softDeleteItem('deleted')
   add('text')
   expect(await library.getUncaptionedImageIds(10)).toEqual(['new'])
   const all = await library.getUncaptionedImageIds(10, { retryPoison: true })
