@@ -39,8 +39,10 @@ test('the selection bar acts on the selected clips in their order, and keeps the
 
   await card(3).click()
   await card(4).click({ modifiers: ['Control'] })
-  // A new copy is none of the selected ones.
+  // A new copy is none of the selected ones, not even when the shelf comes again.
   await push('clipboard:new', { ...sampleClips(1)[0]!, id: 'new', createdAt: Date.now() + 1000 })
+  await push('overlay:visibility', false)
+  await push('overlay:visibility', true)
   await button('Add to queue').click()
   await page.getByText('Added 2 to queue').waitFor()
   expect(core.callsOf('queue:add')).toEqual([[['clip-4', 'clip-3']]])

@@ -208,9 +208,10 @@ export const ClipboardShelf = memo(function ClipboardShelf(props: ClipboardShelf
   // The shelf exists only while the overlay is shown, so its mounting is the showing: it begins with the newest clips.
   const isScrolledAway = useRef(hasNewer)
   useEffect(() => {
-    const { items, setSelectedId, setRevealSensitive } = store.getState()
+    const { items, selectedIds, setSelectedId, setRevealSensitive } = store.getState()
     setRevealSensitive(false)
-    setSelectedId(items[0]?.id ?? null)
+    // Clips that were gathered before are still selected, and the newest one is none of them.
+    if (selectedIds.size === 0) setSelectedId(items[0]?.id ?? null)
     if (isScrolledAway.current) onRefresh()
   }, [onRefresh])
 
