@@ -5,13 +5,14 @@ import {
   SHARED_WITH_ME_ID,
 } from '../../packages/shared/cloud-clips.ts'
 import type { Collection } from '../../packages/shared/search-filters.ts'
+import type { DesktopWindow } from '../../platform/windows.ts'
 import type { CoreServices } from '../shell/core-services.ts'
 import { messageOf } from './attempt.ts'
 import type { RequestHandlers } from './bridge-transport.ts'
 
-type CollectionServices = Pick<CoreServices, 'library' | 'sharing' | 'syncEngine'>
+type CollectionServices = Pick<CoreServices, 'events' | 'library' | 'overlay' | 'sharing' | 'syncEngine'>
 
-export function collectionHandlers({ library, sharing, syncEngine }: CollectionServices) {
+export function collectionHandlers({ events, library, overlay, sharing, syncEngine }: CollectionServices) {
   const find = (id: string): Collection | undefined => library.getCollections().find((one) => one.id === id)
 
   function pushed(collection: Collection): Collection {
@@ -23,6 +24,11 @@ export function collectionHandlers({ library, sharing, syncEngine }: CollectionS
     const collection = find(id)
     if (collection) pushed(collection)
     return true
+  }
+
+  /** The shelf looks again after its own changes; of those made in the settings it must hear. */
+  function tellShelf(asking: DesktopWindow): void {
+    if (asking !== overlay.getOverlayWindow()) events.toOverlay('collections:updated')
   }
 
   async function addToShared(collectionId: string, itemId: string): Promise<boolean> {
@@ -49,23 +55,30 @@ export function collectionHandlers({ library, sharing, syncEngine }: CollectionS
       return [...counted, ...sharing.albumCollections()]
     },
     'collections:create': (_asking, name) => pushed(library.createCollection(name)),
-    'collections:createSmart': (_asking, name, rules) => pushed(library.createSmartCollection(name, rules)),
-    'collections:updateSmart': (_asking, id, name, rules) => {
+    'collections:createSmart': (asking, name, rules) => {
+      const collection = library.createSmartCollection(name, rules)
+      tellShelf(asking)
+      return pushed(collection)
+    },
+    'collections:updateSmart': (asking, id, name, rules) => {
       library.updateSmartCollection(id, name, rules)
+      tellShelf(asking)
       return pushIfThere(id)
     },
-    'collections:setEnabled': (_asking, id, enabled) => {
+    'collections:setEnabled': (asking, id, enabled) => {
       if (isSharedCollectionId(id)) return true
       library.setCollectionEnabled(id, enabled)
+      tellShelf(asking)
       return pushIfThere(id)
     },
     'collections:rename': (_asking, id, name) => {
       library.renameCollection(id, name)
       return pushIfThere(id)
     },
-    'collections:delete': (_asking, id) => {
+    'collections:delete': (asking, id) => {
       const collection = find(id)
       library.deleteCollection(id)
+      tellShelf(asking)
       if (collection && !collection.isSystem) void syncEngine.deleteCollectionConfig(id)
       return true
     },

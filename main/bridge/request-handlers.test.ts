@@ -73,6 +73,22 @@ it('keeps the order of collections, the system’s own, and what other people sh
   expect(core.library.getCollectionIds(id)).toEqual([])
 })
 
+it('tells the shelf of collections that the settings window changes', async () => {
+  const askFromSettings = async (channel: string, ...args: unknown[]) => {
+    core.told.length = 0
+    const answer = await core.handlers.get(channel)!({}, ...args)
+    expect(core.told, channel).toEqual([['overlay', 'collections:updated']])
+    return answer
+  }
+  const { id } = (await askFromSettings('collections:createSmart', 'Mine', { types: ['code'] })) as { id: string }
+  await askFromSettings('collections:updateSmart', id, 'My code', {})
+  await askFromSettings('collections:setEnabled', id, false)
+  await askFromSettings('collections:delete', id)
+  core.told.length = 0
+  await core.ask('collections:createSmart', 'Made on the shelf', {})
+  expect(core.told).toEqual([])
+})
+
 it('shares no secret, and nothing while nobody shares', async () => {
   const [id, secret] = [add('hello'), add('hunter2')]
   await core.ask('clipboard:toggleSensitive', secret)
