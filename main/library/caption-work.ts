@@ -45,8 +45,8 @@ function needsCaption(store: Store, row: { type: ClipType; metadata: string }, r
 const rowidsOf = (store: Store, types: readonly ClipType[]) =>
   store
     .statement(
-      `SELECT rowid FROM clipboard_items INDEXED BY idx_items_live
-       WHERE deleted_at IS NULL AND type IN (SELECT value FROM json_each(?)) ORDER BY updated_at DESC`,
+      `SELECT rowid FROM clipboard_items WHERE type IN (SELECT value FROM json_each(?))
+         AND rowid NOT IN (SELECT rowid FROM clipboard_items WHERE deleted_at IS NOT NULL) ORDER BY updated_at DESC`,
     )
     .pluck()
     .all(JSON.stringify(types)) as number[]
