@@ -200,6 +200,20 @@ function comesFromSender({ metadata }: ClipboardListItem, hint: string) {
   )
 }
 
+/** One test for each application, device or sender that a query names. */
+function sourceTests({ sourceAppHint, deviceHint, senderHint }: ParsedSearchQuery) {
+  const tests: ((item: ClipboardListItem) => boolean)[] = []
+  if (sourceAppHint)
+    tests.push(({ sourceApp, metadata }) => sourceAppMatches(sourceApp || textOf(metadata.sourceApp), sourceAppHint))
+  if (deviceHint) tests.push((item) => comesFromDevice(item, deviceHint))
+  if (senderHint) tests.push((item) => comesFromSender(item, senderHint))
+  return tests
+}
+
+/** Whether one of the clips comes from where a query says. */
+export const hasNamedSource = (items: readonly ClipboardListItem[], parsed: ParsedSearchQuery): boolean =>
+  sourceTests(parsed).some((passes) => items.some(passes))
+
 export interface ExplicitFilters {
   explicitKind?: ClipKind | null
   explicitType?: ClipType | null
@@ -214,7 +228,7 @@ export function applyStructuredFilters<Item extends ClipboardListItem>(
   parsed: ParsedSearchQuery,
   { explicitKind, explicitType }: ExplicitFilters = {},
 ): Item[] {
-  const { timeRange, sourceAppHint, deviceHint, senderHint } = parsed
+  const { timeRange } = parsed
   const type = explicitType ?? parsed.typeHint
   const kind = explicitKind ?? parsed.kindHint
   let kept = items.filter(
@@ -223,13 +237,9 @@ export function applyStructuredFilters<Item extends ClipboardListItem>(
       (!type || item.type === type) &&
       (!kind || recordOf(item.metadata.provenance).kind === kind),
   )
-  const prefer = (passes: (item: Item) => boolean) => {
+  for (const passes of sourceTests(parsed)) {
     const passing = kept.filter(passes)
     if (passing.length > 0) kept = passing
   }
-  if (sourceAppHint)
-    prefer(({ sourceApp, metadata }) => sourceAppMatches(sourceApp || textOf(metadata.sourceApp), sourceAppHint))
-  if (deviceHint) prefer((item) => comesFromDevice(item, deviceHint))
-  if (senderHint) prefer((item) => comesFromSender(item, senderHint))
   return kept
 }

@@ -125,7 +125,7 @@ describe('smart search', () => {
   })
 
   it('lets go of what a query asks too much of, step by step', () => {
-    copied('lunch', 1)
+    copied('lunch', 1 + 1e-6) // A tenth of a second before dinner.
     copied('dinner', 1)
     copied('breakfast', 5)
     expect(meant('yesterday')).toEqual(['dinner', 'lunch'])
@@ -133,6 +133,9 @@ describe('smart search', () => {
     expect(meant('lunch photo')).toEqual([])
     expect(meant('supper')).toEqual([])
     expect(meant('lunch from figma')).toEqual(['lunch'])
+    expect(meant('from figma')).toEqual([])
+    library.upsertItem(textClip('https://example.com', { type: 'url', sourceApp: 'Slack' }))
+    expect(meant('from slack')).toEqual(['https://example.com'])
   })
 
   it('finds a day that a text mentions when nothing was copied on it', () => {

@@ -10,7 +10,7 @@ import { findPage, type SearchScope } from './full-text-search.ts'
 import { scheduleThumbnailBackfill } from './lazy-thumbnails.ts'
 import { prependPendingMembershipGhosts } from './pending-members.ts'
 import { parseSearchQuery, type ParsedSearchQuery, type TimeRange } from './query-language.ts'
-import { applyStructuredFilters, matchesMentionedDates, rankClipboardItems } from './ranking.ts'
+import { applyStructuredFilters, hasNamedSource, matchesMentionedDates, rankClipboardItems } from './ranking.ts'
 import { smartConditions } from './smart-collections.ts'
 import type { SqlValue, Store } from './store.ts'
 
@@ -75,7 +75,7 @@ export function smartSearch(
 ): ClipboardListItem[] {
   if (!filters.query.trim()) return search(store, filters, limit, offset)
   const parsed = parseSearchQuery(filters.query, now)
-  const found = findMeant(store, filters, parsed, Math.max(MIN_CANDIDATES, offset + 3 * limit))
+  const found = findMeant(store, filters, parsed, Math.max(MIN_CANDIDATES, offset + 3 * limit), now)
   const ranked = rankClipboardItems(found, parsed.stripped, undefined, now)
   const answers = ranked.length > 0 ? ranked : found.toSorted((a, b) => b.updatedAt - a.updatedAt)
   return answers.slice(offset, offset + limit)
@@ -90,25 +90,35 @@ function findMeant(
   filters: SearchFilters,
   parsed: ParsedSearchQuery,
   limit: number,
+  now: number,
 ): ClipboardListItem[] {
-  const { stripped, timeRange } = parsed
+  const { stripped, timeRange, kindHint, typeHint } = parsed
   // Asked of the library, not of the newest matches: many newer clips may hold the same words.
-  const type = filters.type ?? parsed.typeHint ?? undefined
-  const kind = filters.kind ?? parsed.kindHint ?? undefined
-  const hinted = (query: string) =>
-    applyStructuredFilters(search(store, { ...filters, query, type, kind, created: timeRange }, limit), parsed, {
+  const type = filters.type ?? typeHint ?? undefined
+  const hinted = (query: string, hints = parsed) => {
+    const kind = filters.kind ?? hints.kindHint ?? undefined
+    return applyStructuredFilters(search(store, { ...filters, query, type, kind, created: timeRange }, limit), hints, {
       explicitKind: filters.kind,
       explicitType: filters.type,
     })
+  }
 
   let found = hinted(stripped)
   if (found.length > 0 || !parsed.hasStructuredHints) return found
   found = hinted('')
+  // Where a query names nothing but a source that no clip has, its single words count, or it would mean every clip.
+  if (!timeRange && !kindHint && !typeHint && !hasNamedSource(found, parsed))
+    return rankClipboardItems(found, stripped, undefined, now)
+  if (found.length === 0 && kindHint) {
+    // "Slack" is a kind of clip and an application, from which pictures and links come as well.
+    const ofAnyKind = hinted('', { ...parsed, kindHint: null })
+    if (hasNamedSource(ofAnyKind, parsed)) found = ofAnyKind
+  }
   const holdsWords = () => search(store, { ...filters, query: stripped }, limit)
   // "Code" and "link" name a kind of clip, but texts say them too: whoever typed a title wants to see it.
   if (!timeRange) return [...new Map([...found, ...holdsWords()].map((item) => [item.id, item])).values()]
   if (found.length > 0) return found
-  if (parsed.kindHint) found = search(store, { ...filters, query: '', created: timeRange }, limit)
+  if (kindHint) found = search(store, { ...filters, query: '', created: timeRange }, limit)
   if (found.length > 0) return found
   const matches = holdsWords()
   const candidates = matches.length > 0 ? matches : search(store, { ...filters, query: '' }, limit)
