@@ -6,7 +6,7 @@ import { followQuickPasteOrder } from './quick-paste-order.ts'
 
 test('the keys paste the cards on show, and the newest clips once something was copied behind a hidden shelf', () => {
   const core = new PageCore()
-  installBridgeHere(core)
+  const push = installBridgeHere(core)
   const { setOverlayVisible, setSettings, setItems, prependItem } = useAppStore.getState()
   const clips = sampleClips(12)
   const stop = followQuickPasteOrder()
@@ -27,8 +27,11 @@ test('the keys paste the cards on show, and the newest clips once something was 
   expect(orders()).toEqual([shown, []])
   setOverlayVisible(true)
   expect(orders().at(-1)).toEqual(['copied too', 'copied', ...shown.slice(0, 8)])
-  setItems([])
-  expect(orders()).toHaveLength(4)
-  expect(orders().at(-1)).toEqual([])
+
+  // A search stays on the hidden shelf, whatever is copied.
+  setItems(clips.slice(3, 4))
+  setOverlayVisible(false)
+  push('clipboard:new', clips[0]!)
+  expect(orders().slice(-2)).toEqual([['clip-3'], []])
   stop()
 })

@@ -4,22 +4,31 @@ import { useAppStore } from '../store/app-store.ts'
 
 /**
  * Tells the core the clips of the first ten cards, so that slot n on a card pastes that card. The order counts on while
- * the shelf is hidden, until a copy changes it: then the core's own choice, the newest clips, is what people mean.
+ * the shelf is hidden, until something is copied: then the core's own choice, the newest clips, is what people mean.
  */
 export function followQuickPasteOrder(): () => void {
+  const { quickPaste, clipboard } = core()
   let sent: string | null = ''
+
+  function send(ids: string[]) {
+    sent = ids.join('\n')
+    quickPaste.syncVisibleOrder(ids)
+  }
+  function forget() {
+    const { settings, isOverlayVisible } = useAppStore.getState()
+    if (settings?.quickPasteEnabled && !isOverlayVisible && sent !== '') send([])
+  }
   function follow() {
     const { settings, items, isOverlayVisible } = useAppStore.getState()
-    if (!settings?.quickPasteEnabled) {
-      sent = null
-      return
-    }
     const ids = items.slice(0, QUICK_PASTE_SLOT_COUNT).map((item) => item.id)
-    const order = ids.join('\n')
-    if (order === sent || (sent === '' && !isOverlayVisible)) return
-    sent = isOverlayVisible ? order : ''
-    core().quickPaste.syncVisibleOrder(isOverlayVisible ? ids : [])
+    if (!settings?.quickPasteEnabled) sent = null
+    else if (ids.join('\n') === sent) return
+    else if (isOverlayVisible) send(ids)
+    else forget()
   }
+
   follow()
-  return useAppStore.subscribe(follow)
+  // A new copy changes nothing on a shelf that shows a search.
+  const subscriptions = [useAppStore.subscribe(follow), clipboard.onNew(forget)]
+  return () => subscriptions.forEach((unsubscribe) => unsubscribe())
 }
