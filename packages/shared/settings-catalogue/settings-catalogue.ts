@@ -32,15 +32,22 @@ export const SETTINGS_ITEMS: readonly SettingItem[] = SETTINGS_GROUPS.flatMap(({
   ITEM_DEFS[group].map((item) => ({ ...item, group })),
 )
 
-const itemById = new Map(SETTINGS_ITEMS.map((item) => [item.id, item]))
-const groupById = new Map<string, SettingsGroup>(SETTINGS_GROUPS.map((group) => [group.id, group]))
+/** The catalogue by name. Links may name a setting by its link name or, in any letter case, by its id. */
+function makeLookups() {
+  const itemsBy = (name: (item: SettingItem) => string) => new Map(SETTINGS_ITEMS.map((item) => [name(item), item]))
+  return {
+    itemById: itemsBy(({ id }) => id),
+    itemByLowerId: itemsBy(({ id }) => id.toLowerCase()),
+    itemByDeepLink: itemsBy(({ deepLink }) => deepLink),
+    groupById: new Map<string, SettingsGroup>(SETTINGS_GROUPS.map((group) => [group.id, group])),
+    /** The place among all settings, from 0. */
+    itemIndex: new Map(SETTINGS_ITEMS.map(({ id }, index) => [id, index])),
+  }
+}
 
-/** Links may name a setting by its link name or by its id, in any letter case. */
-const itemByLinkName = new Map(
-  SETTINGS_ITEMS.flatMap((item) => [[item.id.toLowerCase(), item] as const, [item.deepLink, item] as const]),
-)
+let made: ReturnType<typeof makeLookups> | undefined
+export const lookups = () => (made ??= makeLookups())
 
-export const getSettingItem = (id: string): SettingItem | undefined => itemById.get(id)
-export const getSettingsGroup = (id: string): SettingsGroup | undefined => groupById.get(id)
-export const isSettingsGroupId = (value: unknown): value is SettingsGroupId => groupById.has(value as string)
-export const itemNamedInLink = (name: string): SettingItem | undefined => itemByLinkName.get(name.toLowerCase())
+export const getSettingItem = (id: string): SettingItem | undefined => lookups().itemById.get(id)
+export const getSettingsGroup = (id: string): SettingsGroup | undefined => lookups().groupById.get(id)
+export const isSettingsGroupId = (value: unknown): value is SettingsGroupId => lookups().groupById.has(value as string)

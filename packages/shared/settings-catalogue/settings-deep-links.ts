@@ -1,7 +1,7 @@
 import type { SettingsPlatform } from '../settings-platforms.ts'
 import { parseUrl } from '../web-address.ts'
 import type { SettingsGroupId } from './setting-item.ts'
-import { getSettingItem, isSettingsGroupId, itemNamedInLink } from './settings-catalogue.ts'
+import { getSettingItem, isSettingsGroupId, lookups } from './settings-catalogue.ts'
 
 /** A place in the settings: a group, one of its settings, or neither. */
 export interface SettingsTarget {
@@ -39,7 +39,8 @@ const LEGACY_MOBILE_TABS: Partial<Record<string, SettingsTarget>> = {
 /** The place that a word in a link names: a setting by its link name or id, or a group. */
 function targetFromId(text: string): SettingsTarget {
   const name = text.trim().toLowerCase()
-  const item = itemNamedInLink(name)
+  const { itemByDeepLink, itemByLowerId } = lookups()
+  const item = itemByDeepLink.get(name) ?? itemByLowerId.get(name)
   if (item) return { group: item.group, item: item.id }
   return isSettingsGroupId(name) ? { group: name, item: null } : NOWHERE
 }

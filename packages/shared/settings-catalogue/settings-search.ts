@@ -11,7 +11,7 @@ import {
 } from './resolve-settings.ts'
 import { containsPhrase, phraseOf, searchTokens, tokenQuality, tokensWithCompounds } from './search-words.ts'
 import type { SettingItem, SettingsGroup } from './setting-item.ts'
-import { getSettingsGroup, SETTINGS_ITEMS } from './settings-catalogue.ts'
+import { getSettingsGroup, lookups, SETTINGS_ITEMS } from './settings-catalogue.ts'
 import type { SettingsContext } from './settings-context.ts'
 
 export type SettingsSearchResult =
@@ -132,8 +132,9 @@ export function searchSettings(
     })
   }
 
+  const { itemIndex } = lookups()
   const place = (result: SettingsSearchResult) =>
-    result.kind === 'group' ? -1 : SETTINGS_ITEMS.indexOf(result.item.item)
+    result.kind === 'group' ? -1 : (itemIndex.get(result.item.item.id) ?? 0)
   const shown = Number.isFinite(limit)
     ? Math.min(Math.max(Math.floor(limit), 1), SEARCH_LIMIT_MAX)
     : SEARCH_LIMIT_DEFAULT
