@@ -1,6 +1,6 @@
 /** How rows write times, sizes and counts. */
 
-export const formatLongDate = (time: number) =>
+export const formatDate = (time: number) =>
   new Date(time).toLocaleDateString(undefined, { year: 'numeric', month: 'long', day: 'numeric' })
 
 /** How long ago, while that says more than the date. */

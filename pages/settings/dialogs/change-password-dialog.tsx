@@ -3,7 +3,7 @@ import { core } from '../../bridge/vellumate.ts'
 import { Button } from '../../ui/button.tsx'
 import { Field, Input } from '../../ui/text-field.tsx'
 import { useModel } from '../settings-model.ts'
-import { settingWords, type SettingDialogProps } from './setting-dialog.ts'
+import { rowCopy, type SettingDialogProps } from './setting-dialog.ts'
 import { SettingsDialog } from './settings-dialog.tsx'
 import { friendlyAuthError } from './signing-in.ts'
 import './account-dialogs.css'
@@ -19,7 +19,7 @@ export function ChangePasswordDialog({ open, onClose }: SettingDialogProps) {
   const [repeated, setRepeated] = useState('')
   const [isBusy, setBusy] = useState(false)
   const [error, setError] = useState<string | null>(null)
-  const { title, subtitle } = settingWords(ITEM)
+  const { title, subtitle } = rowCopy(ITEM)
   const isReady = !isBusy && current !== '' && next !== '' && next === repeated
 
   async function submit(event: FormEvent) {

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 import { FeedbackForm } from '../../ui/feedback-form.tsx'
-import { settingWords, type SettingDialogProps } from './setting-dialog.ts'
+import { rowCopy, type SettingDialogProps } from './setting-dialog.ts'
 import { SettingsDialog } from './settings-dialog.tsx'
 
 /** How long the thanks are to be read. */
@@ -8,7 +8,7 @@ const THANKS_MS = 1200
 
 export function FeedbackDialog({ open, onClose }: SettingDialogProps) {
   const [isSent, setSent] = useState(false)
-  const { title, subtitle } = settingWords('help.sendFeedback')
+  const { title, subtitle } = rowCopy('help.sendFeedback')
   useEffect(() => {
     if (!isSent) return
     const timer = setTimeout(onClose, THANKS_MS)

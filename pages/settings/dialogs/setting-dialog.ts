@@ -7,7 +7,7 @@ export interface SettingDialogProps {
 }
 
 /** A dialog is headed like the row that opens it. */
-export function settingWords(itemId: string): { title: string; subtitle: string } {
+export function rowCopy(itemId: string): { title: string; subtitle: string } {
   const { title = '', subtitle = '' } = getSettingItem(itemId) ?? {}
   return { title, subtitle }
 }

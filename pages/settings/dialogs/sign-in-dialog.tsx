@@ -1,7 +1,7 @@
 import { useId, useState, type FormEvent } from 'react'
 import { Button } from '../../ui/button.tsx'
 import { Field, Input } from '../../ui/text-field.tsx'
-import { settingWords, type SettingDialogProps } from './setting-dialog.ts'
+import { rowCopy, type SettingDialogProps } from './setting-dialog.ts'
 import { SettingsDialog } from './settings-dialog.tsx'
 import { friendlyAuthError, signInWithEmail, signInWithGoogle, type SignInMode } from './signing-in.ts'
 import './account-dialogs.css'
@@ -18,7 +18,7 @@ export function SignInDialog({ open, onClose }: SettingDialogProps) {
   const [password, setPassword] = useState('')
   const [isBusy, setBusy] = useState(false)
   const [error, setError] = useState<string | null>(null)
-  const { title, subtitle } = settingWords('account.signIn')
+  const { title, subtitle } = rowCopy('account.signIn')
   const isReady = !isBusy && email.trim() !== '' && password !== ''
 
   async function attempt(signIn: () => Promise<unknown>) {

@@ -4,7 +4,7 @@ import { getSettingItem } from '../../../packages/shared/settings-catalogue/sett
 import type { Snippet } from '../../../packages/shared/search-filters.ts'
 import { core, errorText } from '../../bridge/vellumate.ts'
 import { Button, IconButton } from '../../ui/button.tsx'
-import { CheckIcon, CloseIcon, EditIcon, TrashIcon } from '../../ui/icons.tsx'
+import { CheckIcon, CloseIcon, EditIcon, EnterKeyIcon, TrashIcon } from '../../ui/icons.tsx'
 import { Input, TextArea } from '../../ui/text-field.tsx'
 import { useConfirm } from '../dialogs/confirm.tsx'
 import './panels.css'
@@ -168,8 +168,8 @@ export function SnippetsPanel() {
         )}
       </section>
       <p className="panel-tip">
-        Tip: prefix triggers with a symbol (<code>;</code>, <code>/</code>, <code>!</code>) so they never collide with
-        normal search.
+        <EnterKeyIcon size={13} /> Tip: prefix triggers with a symbol (<code>;</code>, <code>/</code>, <code>!</code>)
+        so they never collide with normal search.
       </p>
     </>
   )

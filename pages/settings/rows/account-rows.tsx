@@ -2,7 +2,7 @@ import { core } from '../../bridge/vellumate.ts'
 import { schemaConfirm } from '../dialogs/setting-questions.ts'
 import { useConfirm } from '../dialogs/confirm.tsx'
 import { needsConfirm } from '../../../packages/shared/settings-catalogue/confirm-copy.ts'
-import { formatLongDate } from '../row-texts.ts'
+import { formatDate } from '../row-texts.ts'
 import { RowButton } from '../row-button.tsx'
 import type { RowControlProps, RowTable } from '../row-renderer.ts'
 import { failure, useModel } from '../settings-model.ts'
@@ -71,7 +71,7 @@ function DeleteAccountAction({ row, disabled }: RowControlProps) {
   }
 
   async function requestDeletion() {
-    const date = formatLongDate(Date.now() + DELETION_GRACE_MS)
+    const date = formatDate(Date.now() + DELETION_GRACE_MS)
     if (!(await confirm(schemaConfirm(id, { date })))) return
     const answer = await run(id, () => core().account.requestDeletion(), {
       tick: false,
@@ -102,12 +102,12 @@ function DeleteAccountDetail() {
   if (state !== 'pending' || !scheduledFor) return null
   return (
     <p className="text-danger">
-      Deletion scheduled for {formatLongDate(scheduledFor)}. Export anything you want to keep before then.
+      Deletion scheduled for {formatDate(scheduledFor)}. Export anything you want to keep before then.
     </p>
   )
 }
 
-export const ACCOUNT_ROWS: RowTable = {
+export const accountRows: RowTable = {
   'account.profile': { Control: ProfileValue },
   'account.signIn': { Control: SignInAction },
   'account.changePassword': { Control: ChangePasswordAction },

@@ -112,7 +112,7 @@ function TestConnectionDetail({ row }: RowControlProps) {
   )
 }
 
-export const AI_ROWS: RowTable = {
+export const aiRows: RowTable = {
   'ai.smartSearch': toggleRow('smartSearchEnabled'),
   'ai.actions': toggleRow('aiEnabled'),
   'ai.translateLanguage': { Control: TranslateLanguageControl },

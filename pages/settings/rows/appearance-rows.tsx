@@ -10,7 +10,7 @@ function TrayIconDetail() {
   return showTrayIcon ? null : <p>Open Vellumate with {shortcutLabel(globalShortcut)}.</p>
 }
 
-export const APPEARANCE_ROWS: RowTable = {
+export const appearanceRows: RowTable = {
   'appearance.theme': segmentedRow('theme'),
   'appearance.cardSize': segmentedRow('cardSize', { fallback: 'large' }),
   'appearance.trayIcon': { ...toggleRow('showTrayIcon'), Detail: TrayIconDetail },

@@ -145,7 +145,7 @@ function MaxItemSizeControl({ row, labelId, descId, disabled }: RowControlProps)
   )
 }
 
-export const CAPTURE_ROWS: RowTable = {
+export const captureRows: RowTable = {
   'capture.mode': { Control: CaptureModeControl, layout: 'stacked' },
   'capture.pause': { Control: PauseControl, layout: 'stacked' },
   'capture.keepCurrent': { Control: KeepCurrentAction },

@@ -8,6 +8,6 @@ function StatusValue({ row: { value } }: RowControlProps) {
   return <Chip tone={TONES[value as keyof typeof TONES] ?? 'quiet'}>{value}</Chip>
 }
 
-export const ENCRYPTION_ROWS: RowTable = {
+export const encryptionRows: RowTable = {
   'encryption.status': { Control: StatusValue },
 }

@@ -1,5 +1,6 @@
 import { create } from 'zustand'
 import { core } from '../../bridge/vellumate.ts'
+import { FolderIcon } from '../../ui/icons.tsx'
 import { RowButton } from '../row-button.tsx'
 import type { RowControlProps, RowRenderer } from '../row-renderer.ts'
 import { useModel } from '../settings-model.ts'
@@ -38,7 +39,7 @@ export function fileActionRow(label: string, write: () => Promise<string | null>
           className="text-link"
           onClick={() => void run(row.item.id, () => core().shell.showItemInFolder(path), { tick: false })}
         >
-          Show
+          <FolderIcon size={13} /> Show
         </button>
       </p>
     )

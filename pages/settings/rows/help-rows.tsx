@@ -122,7 +122,7 @@ function UpdatePreviewControl({ row }: RowControlProps) {
   )
 }
 
-export const HELP_ROWS: RowTable = {
+export const helpRows: RowTable = {
   'help.sendFeedback': { Control: SendFeedbackAction },
   'help.logs': { Control: OpenLogsAction },
   'help.updates': { Control: UpdatesAction, Detail: UpdatesDetail },

@@ -127,7 +127,7 @@ function ClearHistoryAction({ row, disabled }: RowControlProps) {
   )
 }
 
-export const LIBRARY_ROWS: RowTable = {
+export const libraryRows: RowTable = {
   'library.retention': { Control: RetentionControl, Detail: RetentionDetail, layout: 'stacked' },
   'library.export': fileActionRow('Export…', () => core().data.export()),
   'library.import': { Control: ImportAction },

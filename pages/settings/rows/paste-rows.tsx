@@ -73,7 +73,7 @@ function SeparatorControl({ row, labelId, disabled }: RowControlProps) {
   )
 }
 
-export const PASTE_ROWS: RowTable = {
+export const pasteRows: RowTable = {
   'paste.globalShortcut': { Control: shortcutControl('globalShortcut') },
   'paste.quickPaste': toggleRow('quickPasteEnabled'),
   'paste.quickPasteKeys': { Control: QuickPasteKeysControl, layout: 'stacked' },

@@ -33,7 +33,7 @@ function tagListRow(
   return { Control, layout: 'stacked' }
 }
 
-export const PRIVACY_ROWS: RowTable = {
+export const privacyRows: RowTable = {
   'privacy.blurSensitive': toggleRow('detectSensitiveContent'),
   // Settings files from before this choice lack the value: they mean yes.
   'privacy.storeSecrets': toggleRow('persistSensitiveContent', {

@@ -34,7 +34,7 @@ function CloudSyncDetail() {
   return sync.lastSyncedAt ? <p>Last synced {relativeTime(sync.lastSyncedAt)}</p> : null
 }
 
-export const SYNC_ROWS: RowTable = {
+export const syncRows: RowTable = {
   'sync.cloudSync': { Control: CloudSyncToggle, Detail: CloudSyncDetail },
   'sync.universalClipboard': toggleRow('autoCopyRemoteClipboard'),
   'sync.notifyRemoteCopy': toggleRow('notifyOnRemoteCopy'),

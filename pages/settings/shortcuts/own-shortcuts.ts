@@ -3,7 +3,7 @@ import {
   QUICK_PASTE_SLOT_COUNT,
   quickPasteAcceleratorsForSlot,
 } from '../../../packages/shared/quick-paste-accelerators.ts'
-import { acceleratorParts, keyLabels } from './pressed-keys.ts'
+import { acceleratorParts, pretty } from './pressed-keys.ts'
 
 /** What the keys of the program do, one entry for each setting that holds some. */
 export type ShortcutUse = 'globalShortcut' | 'quickPasteAcceleratorPrefix' | 'pasteQueueAccelerator'
@@ -66,5 +66,5 @@ export function ownConflict(
     for (const accelerator of other.accelerators) taken.set(same(accelerator), `${PURPOSES[other.use]} already`)
   }
   const conflict = wanted.find((accelerator) => taken.has(same(accelerator)))
-  return conflict ? `${keyLabels(conflict).join('+')} ${taken.get(same(conflict))}. Try a different one.` : null
+  return conflict ? `${pretty(conflict).join('+')} ${taken.get(same(conflict))}. Try a different one.` : null
 }

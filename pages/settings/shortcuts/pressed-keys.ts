@@ -53,4 +53,4 @@ const LABELS: Partial<Record<string, string>> = {
 }
 
 /** An accelerator as the words on the keys. */
-export const keyLabels = (accelerator: string) => acceleratorParts(accelerator).map((part) => LABELS[part] ?? part)
+export const pretty = (accelerator: string) => acceleratorParts(accelerator).map((part) => LABELS[part] ?? part)

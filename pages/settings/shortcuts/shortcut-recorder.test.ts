@@ -48,7 +48,14 @@ test('the shortcuts work again on every other way out, and nothing is stored', a
   const { page, core, row, record, shortcutCalls, close } = await openPaste()
   const own = row('globalShortcut')
   const waysOut: [string, () => Promise<unknown>][] = [
-    ['Escape', () => page.keyboard.press('Escape')],
+    [
+      'Escape',
+      async () => {
+        await page.keyboard.press('k')
+        await page.keyboard.press('Escape')
+        await own.getByRole('alert').filter({ hasText: 'Press a key with a modifier' }).waitFor()
+      },
+    ],
     ['Cancel', () => own.getByRole('button', { name: /^Cancel/ }).click()],
     [
       'keys of our own',

@@ -10,7 +10,7 @@ import { isMacPlatform, MOD_KEY, quickPasteSlotShortcutLabel } from '../../ui/sh
 import type { RowControlProps } from '../row-renderer.ts'
 import { useAppSettings, useModel } from '../settings-model.ts'
 import { ownConflict, slotAccelerators } from './own-shortcuts.ts'
-import { eventToAccelerator, keyLabels } from './pressed-keys.ts'
+import { eventToAccelerator, pretty } from './pressed-keys.ts'
 import { useRecorder } from './use-recorder.ts'
 import './shortcut-recorder.css'
 
@@ -26,6 +26,8 @@ interface RecorderProps extends Pick<RowControlProps, 'labelId' | 'disabled'> {
 
 function Recorder({ recorder, keys, many = false, action, ask, labelId, disabled }: RecorderProps) {
   const { isRecording, hint, error, start, stop } = recorder
+  // Whoever gives up still reads what was wrong with the last keys.
+  const problem = isRecording ? null : (error ?? hint)
   const id = `${labelId}-record`
   const note = isRecording && (
     <p className="recorder-note" role="status">
@@ -50,9 +52,9 @@ function Recorder({ recorder, keys, many = false, action, ask, labelId, disabled
         </Button>
         {many && note}
       </div>
-      {error && !isRecording && (
+      {problem && (
         <p className="recorder-error text-danger" role="alert">
-          {error}
+          {problem}
         </p>
       )}
     </div>
@@ -61,7 +63,7 @@ function Recorder({ recorder, keys, many = false, action, ask, labelId, disabled
 
 const KeyCaps = ({ accelerator }: { accelerator: string }) => (
   <span className="key-caps">
-    {keyLabels(accelerator).map((label, place) => (
+    {pretty(accelerator).map((label, place) => (
       <kbd key={`${place}${label}`}>{label}</kbd>
     ))}
   </span>
@@ -109,7 +111,7 @@ export function QuickPasteKeysControl({ row, labelId, disabled }: RowControlProp
   const recorder = useRecorder((press) => {
     const accelerator = eventToAccelerator(press)
     if (!accelerator) {
-      const example = keyLabels(quickPasteAcceleratorForSlot(prefix || 'CommandOrControl+Shift', 1)).join('+')
+      const example = pretty(quickPasteAcceleratorForSlot(prefix || 'CommandOrControl+Shift', 1)).join('+')
       return { hint: `Press modifiers plus a number 1–9 (e.g. ${example}).` }
     }
     const wanted = parseQuickPastePrefixFromAccelerator(accelerator)
@@ -124,7 +126,7 @@ export function QuickPasteKeysControl({ row, labelId, disabled }: RowControlProp
           return null
         }
         if (failed.length === 0) return 'That shortcut pattern is unavailable. Try a different one.'
-        const taken = failed.map((one) => keyLabels(one).join('+')).join(', ')
+        const taken = failed.map((one) => pretty(one).join('+')).join(', ')
         return `Could not register: ${taken}. Another app may be using those keys.`
       },
     }

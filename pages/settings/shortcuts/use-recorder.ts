@@ -57,7 +57,8 @@ export function useRecorder(judge: (press: KeyboardEvent) => Verdict) {
 
     async function take(press: KeyboardEvent) {
       const verdict = latestJudge.current(press)
-      if ('hint' in verdict) return setHint(verdict.hint)
+      setHint('hint' in verdict ? verdict.hint : null)
+      if ('hint' in verdict) return
       setRecording(false)
       try {
         setError('error' in verdict ? verdict.error : await verdict.attempt())
