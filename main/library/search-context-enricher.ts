@@ -44,6 +44,7 @@ function hintsOf({ type, sourceApp, metadata }: ClipboardItem): string {
 /** Lets the cloud's model describe clips, so that searches find them by what they are about. */
 export class SearchContextEnricher {
   private queue: AiQueue | null = null
+  private start: NodeJS.Immediate | undefined
 
   init(deps: EnricherDeps): void {
     this.dispose()
@@ -62,7 +63,11 @@ export class SearchContextEnricher {
 
   enqueue(itemId: string): void {
     this.queue?.add(itemId)
-    void this.queue?.run()
+    // Thousands come at once after an update, and whether the queue may run is read from the settings.
+    this.start ??= setImmediate(() => {
+      this.start = undefined
+      void this.queue?.run()
+    })
   }
 
   /** Goes on at once, also in a pause: the settings or the account have changed. */
