@@ -1,5 +1,8 @@
 const MINUTE_MS = 60_000
 
+/** Made once: it takes longer than all else on a card. */
+const shortDate = new Intl.DateTimeFormat()
+
 /** How long ago, in few letters; after a week the date. */
 export function formatRelativeTime(time: number, now = Date.now()): string {
   const minutes = Math.floor((now - time) / MINUTE_MS)
@@ -8,7 +11,7 @@ export function formatRelativeTime(time: number, now = Date.now()): string {
   const hours = Math.floor(minutes / 60)
   if (hours < 24) return `${hours}h ago`
   const days = Math.floor(hours / 24)
-  return days < 7 ? `${days}d ago` : new Date(time).toLocaleDateString()
+  return days < 7 ? `${days}d ago` : shortDate.format(time)
 }
 
 export function formatByteSize(bytes: number): string {
