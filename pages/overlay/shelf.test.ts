@@ -32,7 +32,8 @@ describe('keyboard alone', () => {
     await press('Enter')
     await expect.poll(() => clipsOf('clipboard:paste')).toEqual(['Bread, olives, two l'])
     const searches = core.callsOf('clipboard:search').map(([filters]) => (filters as { query: string }).query)
-    expect(searches.filter(Boolean)).toEqual(['bre'])
+    // A busy machine may type so slowly that there is one for the first letters too.
+    expect(searches.at(-1)).toBe('bre')
     expect(problems).toEqual([])
     await close()
   })
