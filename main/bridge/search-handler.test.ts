@@ -40,6 +40,14 @@ it('refines only the newest first page, with clips found by meaning', async () =
   expect(refined()).toEqual([{ requestId: 3, items: [expect.anything(), expect.objectContaining({ id })] }])
 })
 
+it('keeps what the library found, whatever kind of clip the words name', async () => {
+  core.library.upsertItem(textClip('code of the front door'))
+  core.embeddingService.isReady.mockReturnValue(true)
+  await core.ask('clipboard:search', { query: 'code of' }, 10, 0, 1)
+  await vi.advanceTimersByTimeAsync(300)
+  expect(refined()).toEqual([{ requestId: 1, items: [expect.objectContaining({ title: 'code of the front door' })] }])
+})
+
 it('lets the first answer stand when the refinement fails or its page is gone', async () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
   core.embeddingService.isReady.mockReturnValue(true)

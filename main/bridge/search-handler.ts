@@ -56,12 +56,9 @@ export function createSearchHandler(services: SearchServices): RequestHandlers['
 
     const parsed = parseSearchQuery(query)
     const explicit = { explicitKind: filters.kind, explicitType: filters.type }
-    const items = mergeDesktopSmartSearchRankings(
-      applyStructuredFilters(byWords, parsed, explicit),
-      applyStructuredFilters(matches, parsed, explicit),
-      query,
-      limit,
-    )
+    // Those found by words have been through the filters, or are there although they fit none.
+    const meant = applyStructuredFilters(matches, parsed, explicit)
+    const items = mergeDesktopSmartSearchRankings(byWords, meant, query, limit)
     events.toWindow(asking, 'clipboard:searchRefined', { requestId, items })
   }
 
