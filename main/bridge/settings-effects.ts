@@ -5,6 +5,7 @@ import type { ClipboardMonitor } from '../capture/clipboard-monitor.ts'
 import { applyFastScreenshotCapture } from '../capture/folder-watchers.ts'
 import { setCrashReportingEnabled } from '../core/crash-reporting.ts'
 import { imageCaptioner } from '../library/image-captioner.ts'
+import { searchContextEnricher } from '../library/search-context-enricher.ts'
 import type { CoreServices } from '../shell/core-services.ts'
 
 /** Makes capture follow the settings, all of them: to be called at start and after any change. */
@@ -63,6 +64,7 @@ const EFFECTS: readonly Effect[] = [
     },
   },
   { of: ['aiEnabled', 'aiImageCaptions'], apply: () => imageCaptioner.nudge() },
+  { of: ['aiEnabled'], apply: () => searchContextEnricher.nudge() },
   { of: ['osTextExpansion'], apply: ({ expansion }) => expansion.syncTextExpansion() },
   {
     of: ['websiteCaptureMode', 'blockedWebsites', 'allowedWebsites'],
