@@ -75,7 +75,11 @@ const products = [
     result: 'pages/index.html',
     async make() {
       const { build } = await import('vite')
+      const { NODE_ENV } = process.env
       await build({ root: at('pages'), configFile: at('vite.config.ts'), logLevel: 'warn' })
+      // Vite leaves "production" there, and tests that are started next would get the React without test tools.
+      if (NODE_ENV === undefined) delete process.env.NODE_ENV
+      else process.env.NODE_ENV = NODE_ENV
     },
   },
   {

@@ -1,10 +1,17 @@
 // Makes a fresh clone ready to run. Plain Node without packages: it runs before there are any.
 import { spawnSync } from 'node:child_process'
 import { existsSync, readFileSync } from 'node:fs'
+import { createRequire } from 'node:module'
+import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 
 export const root = fileURLToPath(new URL('..', import.meta.url))
 
+/** The oldest that the build tools run on. */
+const OLDEST_NODE = [20, 19]
+
+/** The database engine is compiled here. */
+const COMPILER_PACKAGES = ['python3', 'make', 'g++']
 /** What the program needs of a Linux desktop. */
 const DESKTOP_PACKAGES = [
   'gjs',
@@ -17,12 +24,22 @@ const DESKTOP_PACKAGES = [
   'xclip',
   'xinput',
   'x11-utils',
+  'xdg-utils',
   'ffmpeg',
+  // Without it the web view plays no H.264 films.
+  'gstreamer1.0-libav',
   'sqlite3',
 ]
 /** A display to run on where there is none, and what the tests drive it with. */
 const VIRTUAL_DISPLAY_PACKAGES = ['xvfb', 'openbox', 'dbus']
-const TEST_PACKAGES = [...VIRTUAL_DISPLAY_PACKAGES, 'chromium', 'fonts-dejavu-core']
+const TEST_PACKAGES = [
+  ...VIRTUAL_DISPLAY_PACKAGES,
+  'chromium',
+  'fonts-dejavu-core',
+  'xterm',
+  'procps', // pgrep
+  'libglib2.0-bin', // gdbus
+]
 
 /** Ends the run with one sentence that says what to do. */
 export function fail(sentence) {
@@ -40,11 +57,27 @@ function packagesInstalled() {
   )
 }
 
+/** False also after a change to another Node.js, which cannot load what was compiled for the one before. */
+function databaseEngineLoads() {
+  try {
+    const Database = createRequire(import.meta.url)('better-sqlite3')
+    new Database(':memory:').close()
+    return true
+  } catch {
+    return false
+  }
+}
+
 function installNpmPackages() {
-  if (packagesInstalled()) return
+  if (packagesInstalled() && databaseEngineLoads()) return
   console.log('Installing the npm packages (a minute or two: the database engine is compiled here) …')
+  const env = { ...process.env, JOBS: 'max' }
+  // The compiler needs the headers of this Node.js; most come with them, and for the rest they are downloaded.
+  const prefix = dirname(dirname(process.execPath))
+  if (existsSync(join(prefix, 'include/node/node.h'))) env.npm_config_nodedir ??= prefix
   const { status } = spawnSync('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error'], {
     cwd: root,
+    env,
     stdio: ['ignore', 'inherit', 'inherit'],
     shell: process.platform === 'win32',
   })
@@ -69,22 +102,30 @@ function installSystemPackages(wanted) {
   const isRoot = process.getuid?.() === 0
   console.log(`${isRoot ? 'Installing' : 'Installing with sudo'}: ${missing.join(' ')}`)
   const apt = (...args) => {
-    const command = ['env', 'DEBIAN_FRONTEND=noninteractive', 'apt-get', '-qq', ...args]
+    // A machine that has just started often updates itself, and holds the lock for a while.
+    const command = ['env', 'DEBIAN_FRONTEND=noninteractive', 'apt-get', '-qq', '-oDPkg::Lock::Timeout=300', ...args]
     const [file, ...rest] = isRoot ? command : ['sudo', ...command]
     return spawnSync(file, rest, { stdio: ['inherit', 'ignore', 'inherit'] }).status === 0
   }
-  const install = () => apt('install', '-y', '--no-install-recommends', ...missing)
-  if (!(apt('update') && install()) && !install())
+  // Sources that do not answer matter only when a package is missing for it.
+  apt('update')
+  if (!apt('install', '-y', '--no-install-recommends', ...missing))
     fail(
-      `Some system packages could not be installed; run this, then try again: sudo apt-get install ${missing.join(' ')}`,
+      `Some system packages could not be installed: check the connection and try again, or run as root: apt-get install ${missing.join(' ')}`,
     )
 }
 
 /** Puts everything in place that is missing; with everything there it costs a few milliseconds. */
 export function setUp({ forTests = false } = {}) {
-  if (Number(process.versions.node.split('.')[0]) < 20) fail('Vellumate needs Node.js 20 or later.')
+  const [major, minor] = process.versions.node.split('.').map(Number)
+  const [oldest, oldestMinor] = OLDEST_NODE
+  if (major < oldest || (major === oldest && minor < oldestMinor))
+    fail(
+      `Vellumate needs Node.js ${OLDEST_NODE.join('.')} or later and this is ${process.versions.node}: install a newer one, then try again.`,
+    )
   const needsDisplay = !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY
   installSystemPackages([
+    ...COMPILER_PACKAGES,
     ...DESKTOP_PACKAGES,
     ...(forTests ? TEST_PACKAGES : needsDisplay ? VIRTUAL_DISPLAY_PACKAGES : []),
   ])
