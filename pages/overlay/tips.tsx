@@ -17,6 +17,7 @@ import {
 } from '../ui/icons.tsx'
 import { syncTipTitle, useLaunchConfig } from '../ui/launch-config.ts'
 import { MOD_SIGN } from '../ui/shortcut-labels.ts'
+import { openSettings } from './open-settings.ts'
 import './tips.css'
 
 interface TipContext {
@@ -68,7 +69,7 @@ export const TIPS: readonly Tip[] = [
     title: () =>
       'Copying the same thing again? Save a snippet — type its trigger in search + Enter to paste it anywhere.',
     ctaLabel: 'Make a snippet',
-    act: ({ openSettings }) => openSettings(),
+    act: () => openSettings({ item: 'library.snippets' }),
   },
   {
     id: 'sensitive',
