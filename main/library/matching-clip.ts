@@ -9,6 +9,8 @@ import type { Store } from './store.ts'
 /** A picture copied on one device reaches another one's clipboard, slightly re-encoded, within this time. */
 const REMOTE_IMAGE_NEAR_DUP_WINDOW_MS = 120_000
 const RECENT_IMAGES = 80
+/** So many pictures of an equal key are compared byte by byte with a copied one. */
+const OF_ONE_HASH = 10
 
 export interface MatchOptions {
   remote?: boolean
@@ -27,21 +29,20 @@ export function findExistingUpsertRow(
   { remote = false, content = '', createdAt, now = Date.now() }: MatchOptions,
 ): ClipColumns | undefined {
   // A copy of something that lies in the bin is a new clip; an echo from the cloud must not bring the old one back.
-  const byHash = store.get<ClipColumns>(
+  const byHash = store.all<ClipColumns>(
     remote
-      ? 'SELECT * FROM clipboard_items WHERE hash = ? ORDER BY deleted_at IS NOT NULL, updated_at DESC LIMIT 1'
-      : 'SELECT * FROM clipboard_items WHERE hash = ? AND deleted_at IS NULL ORDER BY updated_at DESC LIMIT 1',
+      ? `SELECT * FROM clipboard_items WHERE hash = ? ORDER BY deleted_at IS NOT NULL, updated_at DESC LIMIT ${OF_ONE_HASH}`
+      : `SELECT * FROM clipboard_items WHERE hash = ? AND deleted_at IS NULL ORDER BY updated_at DESC LIMIT ${OF_ONE_HASH}`,
     hash,
   )
-  if (byHash && (remote || type !== 'image')) return byHash
-  // Two different pictures can share a key.
-  if (byHash && (isFreshImageRecapture(byHash.created_at, now) || imageRowHasSameBytes(store, byHash, content)))
-    return byHash
-  if (type !== 'image') return undefined
+  // Different pictures can share a key: plain ones do, such as two colours.
+  const isSame = (row: ClipColumns) =>
+    isFreshImageRecapture(row.created_at, now) || imageRowHasSameBytes(store, row, content)
+  const same = remote || type !== 'image' ? byHash[0] : byHash.find(isSame)
+  if (same || type !== 'image') return same
 
   const key = textOf(metadata.dupKey) || hash
   const near = recentImages(store).find((image) => {
-    if (image.id === byHash?.id) return false
     const copiedAt = createdAt ?? now
     const apart = Math.min(Math.abs(copiedAt - image.created_at), Math.abs(copiedAt - image.updated_at))
     const inTime = remote ? apart <= REMOTE_IMAGE_NEAR_DUP_WINDOW_MS : isFreshImageRecapture(image.created_at, now)

@@ -55,6 +55,13 @@ describe('pictures', () => {
     expect(library.getStats().totalItems).toBe(clips)
   })
 
+  test('a picture is known again among others of its key', () => {
+    const at = (minutes: number) => T + minutes * MINUTE
+    const first = library.upsertItem({ ...picture(PIXEL, key('0')), createdAt: T }, T)
+    library.upsertItem({ ...picture(other, key('0')), createdAt: at(1) }, at(1))
+    expect(library.upsertItem(picture(PIXEL, key('0')), at(2))).toMatchObject({ id: first.id, copyCount: 2 })
+  })
+
   test('an offloaded picture is still known by its bytes', () => {
     const { id } = library.upsertItem({ ...picture(PIXEL, key('f')), createdAt: T }, T)
     library.offloadImageToDisk(id)
