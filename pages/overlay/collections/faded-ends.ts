@@ -11,6 +11,8 @@ export function useFadedEnds(row: RefObject<HTMLElement | null>, content: string
       element.toggleAttribute('data-more-end', scrollLeft < scrollWidth - clientWidth - 1)
     }
     mark()
+    // Children that slide to new places stand out of the row until they are there.
+    void Promise.allSettled(element.getAnimations({ subtree: true }).map(({ finished }) => finished)).then(mark)
     const observer = new ResizeObserver(mark)
     observer.observe(element)
     element.addEventListener('scroll', mark, { passive: true })
