@@ -1,5 +1,4 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
-import { findPhoneNumbersInText } from 'libphonenumber-js'
 import type { Entities } from '../../packages/shared/clip.ts'
 import { systemTools, type Tools } from '../core/processes.ts'
 
@@ -46,6 +45,8 @@ async function detectOnMac(text: string, tools: Tools): Promise<{ addresses?: un
  * and nothing else could run meanwhile.
  */
 async function findPhones(text: string): Promise<string[]> {
+  // The world's numbering plans are loaded with the first text that needs them, not at every start.
+  const { findPhoneNumbersInText } = await import('libphonenumber-js')
   const phones: string[] = []
   for (const line of text.split(/[\r\n]+/)) {
     if ((line.match(/\p{Nd}/gu)?.length ?? 0) < MIN_PHONE_DIGITS) continue

@@ -1,4 +1,5 @@
-import sharp from 'sharp'
+/** Loaded with the first picture: the program starts sooner without the codecs. */
+const loadSharp = async () => (await import('sharp')).default
 
 /** Pictures come from the clipboard, the web and other devices: beyond this many pixels one is refused undecoded. */
 const MAX_PIXELS = 268_000_000
@@ -12,10 +13,14 @@ export interface EncodedPicture extends PictureSize {
   bytes: Buffer
 }
 
-const open = (bytes: Uint8Array) => sharp(bytes, { limitInputPixels: MAX_PIXELS, failOn: 'none' }).rotate()
+async function open(bytes: Uint8Array) {
+  const sharp = await loadSharp()
+  return sharp(bytes, { limitInputPixels: MAX_PIXELS, failOn: 'none' }).rotate()
+}
 
 /** The size of a picture as it is shown, or null for bytes that are no picture. */
 export async function pictureSize(bytes: Uint8Array): Promise<PictureSize | null> {
+  const sharp = await loadSharp()
   try {
     const { width, height, orientation } = await sharp(bytes, { limitInputPixels: MAX_PIXELS }).metadata()
     if (!width || !height) return null
@@ -38,8 +43,9 @@ async function encode(bytes: Uint8Array, maxSide: number, jpegQuality?: number):
   const size = await pictureSize(bytes)
   if (!size) return null
   const target = fit(size.width, size.height, maxSide)
+  const picture = await open(bytes)
   try {
-    const scaled = open(bytes).resize({ ...target, fit: 'fill' })
+    const scaled = picture.resize({ ...target, fit: 'fill' })
     const encoded = jpegQuality
       ? scaled.flatten({ background: '#ffffff' }).jpeg({ quality: jpegQuality })
       : scaled.png({ compressionLevel: 6 })
@@ -68,8 +74,9 @@ export async function asPng(bytes: Uint8Array): Promise<Uint8Array | null> {
  * counts as grey: else all black icons without a background would share one key.
  */
 export async function pictureGrid(bytes: Uint8Array): Promise<Uint8Array | null> {
+  const picture = await open(bytes)
   try {
-    const rgba = await open(bytes)
+    const rgba = await picture
       .resize({ width: 9, height: 8, fit: 'fill' })
       .flatten({ background: '#808080' })
       .toColourspace('srgb')
