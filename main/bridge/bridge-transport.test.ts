@@ -1,3 +1,5 @@
+import { once } from 'node:events'
+import { connect } from 'node:net'
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import { WebSocket } from 'ws'
 import type { BridgeLaunch } from '../../packages/shared/bridge-messages.ts'
@@ -134,4 +136,16 @@ it('opens to nobody without the secret, from another origin or after the window 
   expect(await opens(address, origin)).toBe(false)
   // A window for signing in shows other people's pages.
   expect(desktop.windows.openPopup().pageScript).toBe('')
+})
+
+it('is not disturbed by those who knock and run', async () => {
+  const { port, hostname } = new URL(launchOf(overlay).address)
+  const request = 'GET /bridge/x HTTP/1.1\r\nhost: x\r\nconnection: upgrade\r\nupgrade: websocket\r\n\r\n'
+  // An error that nobody hears fails this run.
+  for (let times = 0; times < 20; times++) {
+    const socket = connect(Number(port), hostname)
+    await once(socket, 'connect')
+    socket.write(request)
+    socket.resetAndDestroy()
+  }
 })

@@ -117,7 +117,9 @@ export class Bridge {
     const [, path, secret = ''] = (request.url ?? '').split('/')
     const admission = path === SOCKET_PATH ? this.#admissions.get(secret) : undefined
     if (!admission || request.headers.origin !== pageOrigin()) {
-      socket.end('HTTP/1.1 403 Forbidden\r\nconnection: close\r\n\r\n')
+      // Any program and web page can knock here, and be gone or stay silent when the answer comes.
+      socket.on('error', () => {})
+      socket.end('HTTP/1.1 403 Forbidden\r\nconnection: close\r\n\r\n', () => socket.destroy())
       return
     }
     this.#sockets.handleUpgrade(request, socket, head, (accepted) => this.#connect(admission, accepted))
