@@ -8,4 +8,7 @@ function desktopOfThisSystem(): Desktop {
   process.exit(1)
 }
 
-await launch(desktopOfThisSystem())
+await launch(desktopOfThisSystem()).catch((error: Error) => {
+  console.error(`Vellumate could not start: ${error.message}`)
+  process.exit(1)
+})

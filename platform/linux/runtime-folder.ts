@@ -1,15 +1,25 @@
 import { lstatSync, mkdirSync } from 'node:fs'
-import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { appFolders } from '../folders.ts'
+
+/** Makes the folder where it is missing. Answers whether it is one that only this user can use. */
+function isPrivate(folder: string): boolean {
+  try {
+    mkdirSync(folder, { recursive: true, mode: 0o700 })
+    const { uid, mode } = lstatSync(folder)
+    return uid === process.getuid?.() && (mode & 0o077) === 0
+  } catch {
+    return false
+  }
+}
 
 /** For what lasts as long as the login; nobody else can read or write it. */
 export function runtimeFolder(): string {
-  const given = process.env.XDG_RUNTIME_DIR
-  const folder = given ? join(given, 'vellumate') : join(tmpdir(), `vellumate-${process.getuid?.() ?? 0}`)
-  mkdirSync(folder, { recursive: true, mode: 0o700 })
-  const status = lstatSync(folder)
-  // The temporary folder is open to all: somebody else may have made this one to listen in.
-  if (!status.isDirectory() || status.uid !== process.getuid?.() || (status.mode & 0o077) !== 0)
-    throw new Error(`${folder} must be a folder that only this user can use`)
+  const session = process.env.XDG_RUNTIME_DIR
+  const ours = session && join(session, 'vellumate')
+  // After "su" the session is another user's, and in one that is open to all somebody else may have made our folder.
+  if (ours && isPrivate(ours)) return ours
+  const folder = join(appFolders().data, 'run')
+  if (!isPrivate(folder)) throw new Error(`${folder} must be a folder that only this user can use.`)
   return folder
 }

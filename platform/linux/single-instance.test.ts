@@ -1,4 +1,4 @@
-import { mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { chmodSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, expect, it, vi } from 'vitest'
@@ -26,4 +26,12 @@ it('leaves one program of several that start at once, and tells it of the others
   const next = await start('next')
   expect(next).toBeTypeOf('function')
   next!()
+})
+
+it('meets the others of its user also where somebody else could listen', async () => {
+  chmodSync(join(home, 'vellumate'), 0o777)
+  const release = await claimInstance([], () => {})
+  expect(readdirSync(join(home, 'vellumate'))).toEqual([])
+  expect(await claimInstance([], () => {})).toBeUndefined()
+  release!()
 })
