@@ -1,4 +1,4 @@
-import { existsSync, readFileSync } from 'node:fs'
+import { chmodSync, existsSync, mkdirSync, readFileSync } from 'node:fs'
 import { homedir, tmpdir } from 'node:os'
 import { dirname, isAbsolute, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
@@ -70,6 +70,17 @@ export function appFolders(): AppFolders {
       return join(programFolder(), 'resources')
     },
   }
+}
+
+/** Makes sure that a folder is there, and its user's alone: names of files alone tell of sites and copies. */
+export function privateFolder(path: string): string {
+  mkdirSync(path, { recursive: true, mode: 0o700 })
+  try {
+    chmodSync(path, 0o700) // Something else may have made it.
+  } catch (error) {
+    console.warn(`[folders] others may be able to look into ${path}: ${(error as Error).message}`)
+  }
+  return path
 }
 
 /** A folder by the name that pages ask with; "userData" is the data folder. */

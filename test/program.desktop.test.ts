@@ -1,4 +1,4 @@
-import { copyFileSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { copyFileSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, expect, it, vi } from 'vitest'
 import { ClipboardDatabase } from '../main/library/clipboard-database.ts'
@@ -108,6 +108,16 @@ it('shows the shelf at a second launch', async () => {
   expect(await new RunningProgram().ended).toBe(0)
   await expectFront('Vellumate')
   await dismiss()
+})
+
+it('opens neither its folders nor a debugger to others', async () => {
+  for (const folder of [appFolders().data, join(display.home, '.cache/vellumate')])
+    expect(statSync(folder).mode & 0o077).toBe(0)
+  program.process.kill('SIGUSR1')
+  // It answers a launch only after the signal.
+  expect(await new RunningProgram().ended).toBe(0)
+  await dismiss()
+  expect(program.log).not.toContain('Debugger')
 })
 
 it('expands snippets and hears its shortcut, also after its helper was killed', async () => {

@@ -65,6 +65,8 @@ export function installLifeCycle(desktop: Desktop, running: Running): void {
       overlayConsoleLog(`process received ${signal}`)
       app.quit()
     })
+  // Node would open its debugger, and every user and program of this computer could connect to that.
+  process.on('SIGUSR1', () => {})
   process.on('exit', (code) => console.log(`[overlay] process exit code=${code}`))
   desktop.windows.on('window-created', (window) => prepareNewWindow(window, running, desktop))
 }

@@ -2,6 +2,7 @@
 import type { AppSettings } from '../../packages/shared/app-settings.ts'
 import { legacyRetentionSetAt } from '../../packages/shared/retention.ts'
 import type { Desktop } from '../../platform/desktop.ts'
+import { appFolders, privateFolder } from '../../platform/folders.ts'
 import type { DesktopWindow } from '../../platform/windows.ts'
 import { type Bridge, startBridge } from '../bridge/bridge-transport.ts'
 import { setOpenAtLogin } from '../bridge/open-at-login.ts'
@@ -46,6 +47,7 @@ const SHORTCUT_CHECK_MS = 5000
 export async function launch(desktop: Desktop, args = process.argv.slice(2)): Promise<void> {
   const { app, media } = desktop
   installCrashHandlers(app.info)
+  privateFolder(appFolders().data)
   if (!(await app.lock(args))) return app.exit(0)
   const running: Running = { timers: [] }
   registerClipMediaScheme(media)

@@ -2,7 +2,7 @@ import { join } from 'node:path'
 import type { Desktop } from '../desktop.ts'
 import type { Drag } from '../drag.ts'
 import { Emitter } from '../events.ts'
-import { appFolders, builtPath } from '../folders.ts'
+import { appFolders, builtPath, privateFolder } from '../folders.ts'
 import type { HookedKey, Keyboard } from '../keyboard.ts'
 import type { DesktopWindow } from '../windows.ts'
 import { LinuxLoginItem } from './desktop-entry.ts'
@@ -72,8 +72,8 @@ export function createLinuxDesktop({ updateKey }: LinuxDesktopOptions = {}): Des
 
   const start = async () => {
     const facts = await helper.start({
-      pageStorage: join(appFolders().data, 'pages'),
-      pageCache: join(process.env.XDG_CACHE_HOME || join(appFolders().home, '.cache'), 'vellumate'),
+      pageStorage: privateFolder(join(appFolders().data, 'pages')),
+      pageCache: privateFolder(join(process.env.XDG_CACHE_HOME || join(appFolders().home, '.cache'), 'vellumate')),
       schemes: media.schemes,
       windowIcon: builtPath('icons/icon-128.png'),
     })

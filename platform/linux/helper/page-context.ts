@@ -24,7 +24,6 @@ let windowOfView: (view: WebView | null) => number | null = () => null
 /** One web context for all windows, so that they share what pages store. */
 export function openPageContext(start: HelperStart, findWindow: typeof windowOfView): void {
   windowOfView = findWindow
-  GLib.mkdir_with_parents(start.pageStorage, 0o700)
   const storage = new WebKit2.WebsiteDataManager({
     base_data_directory: start.pageStorage,
     base_cache_directory: start.pageCache,
