@@ -1,15 +1,11 @@
-import { lazy, Suspense, useEffect, type ComponentType } from 'react'
+import { lazy, Suspense, useEffect } from 'react'
 import { core } from './bridge/vellumate.ts'
 import { navigate, useRoute } from './navigation.tsx'
 
-const windowModules = import.meta.glob<{ SettingsWindow: ComponentType }>('./settings/settings-window.tsx')
-
 /** The settings are a large screen that the overlay never draws, so they are loaded only in their own window. */
-const SettingsWindow = lazy(async () => {
-  const load = windowModules['./settings/settings-window.tsx']
-  if (!load) throw new Error('The settings window is not part of this build.')
-  return { default: (await load()).SettingsWindow }
-})
+const SettingsWindow = lazy(() =>
+  import('./settings/settings-window.tsx').then((module) => ({ default: module.SettingsWindow })),
+)
 
 /** In the overlay the settings are a window of their own: opens it at the same place and goes back to the shelf. */
 function SettingsRedirect() {

@@ -143,7 +143,7 @@ export function GroupPane({ groupId }: { groupId: string }) {
       <>
         <PaneHeader
           title={owner.title}
-          subtitle={owner.copyByPlatform?.desktop?.subtitle ?? owner.subtitle}
+          subtitle={owner.subtitle}
           back={{ label: group.title, onBack: () => openPanel(null) }}
         />
         <Panel />

@@ -1,3 +1,4 @@
+import { useEffect, useRef } from 'react'
 import {
   capturePauseLabel,
   isCaptureMode,
@@ -37,11 +38,23 @@ function PauseControl({ row, labelId, disabled }: RowControlProps) {
   const { save } = useModel()
   const { capturePausedUntil } = useAppSettings()
   const { id } = row.item
-  const pauseUntil = (end: number) => void save(id, { capturePausedUntil: end })
+  const isPaused = isCapturePaused(capturePausedUntil)
 
-  if (isCapturePaused(capturePausedUntil)) {
+  /** The pressed button goes with its row of buttons: the focus moves on to the next one. */
+  const buttons = useRef<HTMLDivElement>(null)
+  const wasPressed = useRef(false)
+  useEffect(() => {
+    if (wasPressed.current) buttons.current?.querySelector('button')?.focus()
+    wasPressed.current = false
+  }, [isPaused])
+  function pauseUntil(end: number) {
+    wasPressed.current = true
+    void save(id, { capturePausedUntil: end })
+  }
+
+  if (isPaused) {
     return (
-      <div className="capture-paused">
+      <div ref={buttons} className="capture-paused">
         <span role="status">
           <PauseIcon size={14} /> {capturePauseLabel(capturePausedUntil) ?? 'Paused'}
         </span>
@@ -52,7 +65,7 @@ function PauseControl({ row, labelId, disabled }: RowControlProps) {
     )
   }
   return (
-    <div className="capture-pauses" role="group" aria-labelledby={labelId}>
+    <div ref={buttons} className="capture-pauses" role="group" aria-labelledby={labelId}>
       {row.options.map(({ value, label }) =>
         isPausePreset(value) ? (
           <RowButton key={value} itemId={id} disabled={disabled} onClick={() => pauseUntil(pauseUntilTimestamp(value))}>
