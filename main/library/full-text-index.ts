@@ -62,7 +62,7 @@ const UPKEEP_AFTER_MS = 500
 /**
  * Every write adds a part to the index, and parts have to be merged. The engine would do so in the middle of storing
  * a copy; it is told not to, and they are merged here, when the writing pauses.
- * A text that became secret (`forgetsText`) leaves the index only when every part is merged.
+ * A text that became secret or was erased (`forgetsText`) leaves the index only when every part is merged.
  */
 export function scheduleIndexUpkeep(store: Store, forgetsText = false): void {
   store.hasTextsToForget ||= forgetsText
@@ -79,7 +79,8 @@ function* mergeParts(store: Store, everyPart: boolean): Generator<void, void> {
   for (let pages = everyPart ? -MERGE_PAGES : MERGE_PAGES; ; pages = MERGE_PAGES) {
     const before = changes()
     store.db.exec(`INSERT INTO clipboard_items_fts(clipboard_items_fts, rank) VALUES ('merge', ${pages})`)
-    if (changes() - before < 2) return
+    if (changes() - before < 2) break
     yield
   }
+  if (everyPart) store.onceStored(() => store.emptyLog())
 }

@@ -2,6 +2,7 @@ import type { ClipboardItem, ClipType } from '../../packages/shared/clip.ts'
 import type { RecentlyDeletedItem } from '../../packages/shared/search-filters.ts'
 import { getItem } from './clip-reads.ts'
 import { eraseClips, type ErasedClip } from './erase-clips.ts'
+import { scheduleIndexUpkeep } from './full-text-index.ts'
 import { openTexts, type SealedTexts } from './sensitive-texts.ts'
 import type { SqlValue, Store } from './store.ts'
 
@@ -134,15 +135,21 @@ export const restoreAllTrashedLocal = (store: Store): string[] =>
 const clipsWhere = (store: Store, where: string, ...values: SqlValue[]) =>
   store.all<ErasedClip>(`SELECT id, hash FROM clipboard_items WHERE ${where}`, ...values)
 
+/** The user wants these gone for good: the index must not go on naming their words. */
+function eraseForUser(store: Store, clips: readonly ErasedClip[]): string[] {
+  if (clips.length > 0) scheduleIndexUpkeep(store, true)
+  return eraseClips(store, clips)
+}
+
 export function purgeDeletedItemLocal(store: Store, id: string): void {
-  eraseClips(store, clipsWhere(store, 'id = ?', id))
+  eraseForUser(store, clipsWhere(store, 'id = ?', id))
 }
 
 export const purgeDeletedByHash = (store: Store, hash: string): string[] =>
-  hash ? eraseClips(store, clipsWhere(store, 'hash = ? AND deleted_at IS NOT NULL', hash)) : []
+  hash ? eraseForUser(store, clipsWhere(store, 'hash = ? AND deleted_at IS NOT NULL', hash)) : []
 
 export const purgeAllDeletedLocal = (store: Store): string[] =>
-  eraseClips(store, clipsWhere(store, 'deleted_at IS NOT NULL'))
+  eraseForUser(store, clipsWhere(store, 'deleted_at IS NOT NULL'))
 
 export const purgeExpiredDeletedLocal = (store: Store, retentionDays: number, now = Date.now()): string[] =>
   eraseClips(store, clipsWhere(store, 'deleted_at < ?', now - retentionDays * DAY_MS))

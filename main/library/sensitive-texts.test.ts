@@ -17,7 +17,6 @@ const find = (query: string) => library.search({ query }).map(({ id }) => id)
 
 /** Whether a word stands readable anywhere in the data folder. */
 function isOnDisk(word: string): boolean {
-  library.store.db.pragma('wal_checkpoint(TRUNCATE)')
   return readdirSync(folder.folder).some((name) => readFileSync(join(folder.folder, name), 'latin1').includes(word))
 }
 
@@ -55,11 +54,21 @@ test('marking a clip later moves its texts, and taking the mark off brings them 
   expect(store.all('SELECT * FROM clipboard_embeddings')).toEqual([])
   expect(find(SECRET)).toEqual([id])
   // The index gives up the old text when its parts are merged.
-  const parts = () => store.all<{ block: Buffer }>('SELECT block FROM clipboard_items_fts_data')
-  expect(parts().some(({ block }) => block.includes('hunter2zebra'))).toBe(true)
-  await vi.waitUntil(() => !parts().some(({ block }) => block.includes('hunter2zebra')), 5000)
+  expect(isOnDisk(SECRET)).toBe(true)
+  await vi.waitUntil(() => !isOnDisk(SECRET), 5000)
 
   expect(library.toggleSensitive(id)).toMatchObject({ title: SECRET, metadata: { sensitive: false } })
   expect(indexed()).toBe(1)
   expect(find(SECRET)).toEqual([id])
+})
+
+test('what the user erases is gone from the disk before long', async () => {
+  for (let number = 0; number < 50; number++) library.upsertItem(textClip(`a clip that stays, number ${number}`))
+  const ids = ['one', 'two', 'three'].map((word) => library.upsertItem(textClip(`${SECRET} ${word} `.repeat(40))).id)
+  library.store.emptyLog()
+  library.softDeleteItems(ids)
+  expect(isOnDisk(SECRET)).toBe(true)
+  library.purgeDeletedItemLocal(ids[0]!)
+  library.purgeAllDeletedLocal()
+  await vi.waitUntil(() => !isOnDisk(SECRET), 5000)
 })

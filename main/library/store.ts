@@ -9,6 +9,8 @@ export type SqlValue = string | number | bigint | Buffer | null
 
 /** Small steps: moving the engine's usual 1000 pages into the file takes 20 ms, in the middle of storing a copy. */
 const CHECKPOINT_PAGES = 250
+/** How long a write waits for another thread's. */
+const BUSY_MS = 5000
 /** Filters and rules combine into many statements; beyond this the compiled ones are forgotten. */
 const MAX_STATEMENTS = 500
 
@@ -30,14 +32,14 @@ export class Store {
   nextSlice: Promise<void> = Promise.resolve()
   /** Waits for the writing to pause. */
   indexUpkeep: NodeJS.Timeout | null = null
-  /** Words that became secret are still in the full-text index. */
+  /** Words that became secret, or were erased, are still in the full-text index. */
   hasTextsToForget = false
 
   private readonly statements = new Map<string, Database.Statement>()
   private readonly afterCommit: (() => void)[] = []
 
   constructor(path: string, folder: string, cipher: AtRestCipher) {
-    this.db = new Database(path)
+    this.db = new Database(path, { timeout: BUSY_MS })
     try {
       chmodSync(path, 0o600) // Titles lie in it in the clear; the engine gives its side files the same rights.
     } catch (error) {
@@ -48,6 +50,14 @@ export class Store {
     this.db.pragma('journal_mode = WAL')
     this.db.pragma('foreign_keys = ON')
     this.db.pragma(`wal_autocheckpoint = ${CHECKPOINT_PAGES}`)
+    this.db.pragma('secure_delete = ON') // Else deleted texts stay readable in the file, and in every backup of it.
+  }
+
+  /** Brings the log beside the file into it, so that what was deleted is gone from both; not while others read. */
+  emptyLog(): void {
+    this.db.pragma('busy_timeout = 0')
+    this.db.pragma('wal_checkpoint(TRUNCATE)')
+    this.db.pragma(`busy_timeout = ${BUSY_MS}`)
   }
 
   /** Compiles a statement once: write its text with `?` for everything that varies, lists as one JSON array. */
