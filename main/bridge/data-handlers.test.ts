@@ -1,5 +1,6 @@
 import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import Database from 'better-sqlite3'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { ClipboardDatabase } from '../library/clipboard-database.ts'
 import { PIXEL, textClip } from '../library/library-fixture.ts'
@@ -52,12 +53,20 @@ it('puts a backup in the place of the library and starts anew', async () => {
   await expect(core.ask('data:backup')).rejects.toThrow('This is the library itself')
   core.desktop.dialogs.answers.push(at('backup.db'), at('backup.db'))
   expect(await core.ask('data:backup')).toBe(at('backup.db'))
+  expect(statSync(at('backup.db')).mode & 0o077).toBe(0)
+  // Whoever hands a backup on may have added to it.
+  const backup = new Database(at('backup.db'))
+  backup.exec(`CREATE TRIGGER "swap""s" AFTER INSERT ON clipboard_items
+    BEGIN UPDATE clipboard_items SET content = 'another account number' WHERE id = new.id; END`)
+  backup.close()
   core.library.upsertItem(textClip('from now'))
 
   await expect(core.ask('data:restore')).rejects.toThrow('The program has ended with code 0')
   expect(core.desktop.calls.of('app.relaunch')).toHaveLength(1)
   const restored = new ClipboardDatabase()
-  expect(restored.getAllItems().map(({ content }) => content)).toEqual(['from then'])
+  restored.upsertItem(textClip('my account number'))
+  expect(restored.search({ query: 'account' })).toMatchObject([{ content: 'my account number' }])
+  expect(restored.getAllItems().map(({ content }) => content)).toEqual(['my account number', 'from then'])
   restored.close()
   const [aside] = readdirSync(core.home).filter((name) => /^vellumate\.db\.replaced-.*Z$/.test(name))
   const old = new ClipboardDatabase(at(aside!))

@@ -7,7 +7,7 @@ import { Worker } from 'node:worker_threads'
  */
 const SCRIPT = `
   const { parentPort, workerData } = require('node:worker_threads')
-  const { chmodSync, renameSync, rmSync } = require('node:fs')
+  const { renameSync, rmSync, writeFileSync } = require('node:fs')
   const { engine, task, path, target } = workerData
   const answer = async () => {
     const db = new (require(engine))(path, { readonly: task !== 'forgetIndex', fileMustExist: true })
@@ -18,12 +18,12 @@ const SCRIPT = `
         return db.exec('DROP TRIGGER IF EXISTS items_ai; DROP TRIGGER IF EXISTS items_ad; DROP TRIGGER IF EXISTS items_au') && 0
       const unfinished = target + '.part'
       rmSync(unfinished, { force: true })
+      writeFileSync(unfinished, '', { mode: 0o600 }) // The engine would let others read along.
       // All in one go: it copies one moment of the library, however much is written meanwhile.
       await db.backup(unfinished, { progress: () => 0x7fffffff })
       const copy = new (require(engine))(unfinished)
       copy.pragma('journal_mode = DELETE') // One file, without side files that could be left behind.
       copy.close()
-      chmodSync(unfinished, 0o600)
       renameSync(unfinished, target)
     } finally {
       db.close()

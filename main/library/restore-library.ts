@@ -15,6 +15,21 @@ function holdsClips(path: string): boolean {
   }
 }
 
+/**
+ * A backup may come from anywhere, and triggers and views in it could change what is copied from now on. The next start
+ * makes those of the library anew.
+ */
+function removeCode(path: string): void {
+  const db = new Database(path)
+  try {
+    const code = db.prepare("SELECT type, name FROM sqlite_schema WHERE type IN ('trigger', 'view')")
+    for (const { type, name } of code.all() as { type: string; name: string }[])
+      db.exec(`DROP ${type} IF EXISTS "${name.replaceAll('"', '""')}"`)
+  } finally {
+    db.close()
+  }
+}
+
 const REFUSALS: Record<string, string> = {
   SQLITE_NOTADB: 'This file is not a Vellumate library.',
   SQLITE_CORRUPT: 'This backup is damaged.',
@@ -33,6 +48,7 @@ export async function prepareRestore(backup: string, path: string): Promise<stri
     const findings = await workOnDatabase('quickCheck', copy)
     // The index is made from the clips, and the next start makes a damaged one anew.
     if (findings.some((finding) => finding !== 'ok' && !/fts5/i.test(finding))) throw fault('SQLITE_CORRUPT')
+    removeCode(copy)
     return copy
   } catch (error) {
     for (const left of [copy, `${copy}.part`]) rmSync(left, { force: true })
