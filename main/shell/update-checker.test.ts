@@ -1,6 +1,8 @@
-import { readFileSync } from 'node:fs'
+import { lchownSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync } from 'node:fs'
 import { createServer, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { createMemoryDesktop } from '../../platform/memory/memory-desktop.ts'
 import { emptyDataFolder } from '../../test/data-folder.ts'
@@ -114,4 +116,19 @@ it('checks by itself at most once a minute, and says so when nothing is new', as
   expect(await updates.checkForUpdates(true)).toMatchObject({ updateAvailable: false, downloaded: false })
   const notices = desktop.calls.made.filter(({ name }) => name === 'dialogs.notify').map(({ args }) => args[0])
   expect(notices).toEqual([expect.objectContaining({ body: "You're up to date." })])
+})
+
+it.runIf(process.getuid?.() === 0)('downloads nothing to where another user could exchange it', async () => {
+  version = '99.6'
+  const shared = mkdtempSync(join(tmpdir(), 'vellumate-shared-'))
+  const ours = mkdtempSync(join(shared, 'ours-'))
+  symlinkSync(ours, join(shared, 'vellumate-updates'))
+  lchownSync(join(shared, 'vellumate-updates'), 65_534, 65_534)
+  vi.stubEnv('TMPDIR', shared)
+  const { updates } = checker()
+  await updates.checkForUpdates(true)
+  await updates.applyUpdate()
+  expect(updates.getUpdateState()).toMatchObject({ updateAvailable: true, downloaded: false })
+  expect(readdirSync(ours)).toEqual([])
+  rmSync(shared, { recursive: true })
 })

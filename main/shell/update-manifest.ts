@@ -1,6 +1,6 @@
 /** Updates without the system's own updater: a small file tells the newest version and where its installer is. */
 import { createWriteStream } from 'node:fs'
-import { chmod, mkdir, rename, rm, stat, writeFile } from 'node:fs/promises'
+import { chmod, lstat, mkdir, rename, rm, stat, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { Readable, Transform } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
@@ -71,7 +71,9 @@ export async function downloadInstaller(
   const installer = join(folder, `Vellumate-${cleanVersion(version) || 'update'}${EXTENSIONS[platform] ?? '.AppImage'}`)
   const partial = `${installer}.partial`
   await mkdir(folder, { recursive: true })
-  // Fails when another user of this machine made it, who could exchange the installer once it is verified.
+  // Whoever made the folder, or a link in its place, could exchange the installer once it is verified.
+  if (process.getuid && (await lstat(folder)).uid !== process.getuid())
+    throw new Error(`${folder} belongs to another user`)
   await chmod(folder, 0o700)
   try {
     await pipeline(Readable.fromWeb(response.body), count, createWriteStream(partial))
