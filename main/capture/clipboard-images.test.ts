@@ -34,7 +34,8 @@ afterAll(() => {
 })
 
 it('makes one clip of several pictures in a text, and writes them once', async () => {
-  const text = ` ${pngDataUrl(red)} ${pngDataUrl(blue)}\n`
+  // What names itself "desktop" could be a program.
+  const text = ` ${pngDataUrl(red)} ${pngDataUrl(blue).replace('png', 'desktop')}\n`
   const clip = await tryImageFromText(text)
   expect(clip).toMatchObject({ type: 'file', title: '2 photos', metadata: { fromText: true, imageCount: 2 } })
   const paths = clip!.metadata.paths!

@@ -4,7 +4,7 @@ import { computeClipHashFromBytes } from '../core/content-hash.ts'
 import { asPng, encodePng, pictureSize, pngDataUrl, type PictureSize } from '../core/pictures.ts'
 import { stableImageHash } from '../library/prepared-picture.ts'
 import { clearCopiesFolder, writeClearCopy } from './clear-copies.ts'
-import { buildFileClipFromPaths } from './file-clips.ts'
+import { buildFileClipFromPaths, isImageFilePath } from './file-clips.ts'
 import { textBesideImages } from './html-pictures.ts'
 import { extractAllImgDataUrls, extractImgDataUrl, isDataUrl } from './html-text.ts'
 import { REMOTE_IMAGE_MAX_BYTES } from './remote-images.ts'
@@ -95,9 +95,11 @@ export function parseDataUrlImages(text: string): InlineImage[] {
 /** Stands for a whole copy: the same text gives the same file names again. */
 const signatureOf = (text: string): string => createHash('sha256').update(text, 'utf8').digest('hex').slice(0, 16)
 
+/** Systems tell by it what to open a file with, or run it: a page that calls a program a picture must not choose. */
 function extensionFor(mime: string): string {
-  const subtype = mime.split('/')[1]?.toLowerCase() || 'png'
-  return subtype === 'jpeg' ? 'jpg' : subtype === 'svg+xml' ? 'svg' : subtype
+  const subtype = mime.split('/')[1]?.toLowerCase() ?? ''
+  const extension = subtype === 'jpeg' ? 'jpg' : subtype === 'svg+xml' ? 'svg' : subtype
+  return isImageFilePath(extension) ? extension : 'png'
 }
 
 /** Writes one picture of a copy; `index` counts from 1. */
