@@ -10,7 +10,7 @@ import { enrichFileClip } from './file-clips.ts'
 import { takeSnapshots } from './file-transfers.ts'
 import { getForegroundSourceAsync, type ForegroundSource } from './foreground-source.ts'
 import { getPlainText } from './html-text.ts'
-import { shouldIgnoreCopy, type IgnoreSettings } from './ignore-rules.ts'
+import { isPasswordManager, shouldIgnoreCopy, type IgnoreSettings } from './ignore-rules.ts'
 import { fetchImageAsDataUrl, unfurlUrl } from './link-previews.ts'
 import { detectEntitiesNative, mightContainEntities } from './native-entities.ts'
 
@@ -131,9 +131,15 @@ async function keepFiles(context: EnrichmentContext, { item, clip }: StoredCaptu
  * Takes a stored clip back that the user wants ignored. A copy that merged into an older clip, or one that the user has
  * pinned meanwhile, stays: it is not this capture's to remove.
  */
-function withdraw({ database, tell }: EnrichmentContext, { item: { id, copyCount } }: StoredCapture): boolean {
+function withdraw(
+  { database, tell }: EnrichmentContext,
+  { item: { id, copyCount } }: StoredCapture,
+  source: ForegroundSource,
+): boolean {
   const current = database.getListItem(id)
   if (!current || copyCount > 1 || current.isPinned || current.isFavorite) return false
+  // Not every password looks like one: it must not lie readable in Recently Deleted for a month.
+  if (isPasswordManager(source)) database.mergeItemMetadata(id, { sensitive: true })
   database.softDeleteItem(id)
   tell('onRejectedCapture', { id, hash: current.hash })
   return true
@@ -146,7 +152,7 @@ async function findSource(context: EnrichmentContext, capture: StoredCapture): P
   const source = await context.lookups.foregroundSource()
   const { appName, appIcon, appPath, bundleId, sourceUrl, windowTitle } = source
   if ((!appName && !appIcon && !sourceUrl) || !isPresent(context, id)) return false
-  if (shouldIgnoreCopy(context.settings.ignore, source, clip, formats)) return withdraw(context, capture)
+  if (shouldIgnoreCopy(context.settings.ignore, source, clip, formats)) return withdraw(context, capture, source)
 
   const stored = context.database.getListItem(id)
   if (!stored) return false

@@ -178,7 +178,7 @@ describe('the user’s rules', () => {
     await settled()
     expect(stored()).toEqual([['shared', 2], 'between'])
     expect(rejected).toEqual([captured.find(({ content }) => content === 'secret')?.id])
-    expect(database.listRecentlyDeletedLocal().map(({ id }) => id)).toEqual(rejected)
+    expect(database.listRecentlyDeletedLocal()).toMatchObject([{ id: rejected[0], sensitive: true }])
   })
 })
 

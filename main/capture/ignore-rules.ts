@@ -29,15 +29,22 @@ export const DEFAULT_IGNORE_SETTINGS: IgnoreSettings = {
 /** A blank entry would be a part of every name. */
 const entries = (list: readonly string[]): string[] => list.flatMap((entry) => entry.trim().toLowerCase() || [])
 
+type Application = Pick<ForegroundSource, 'appName' | 'processName'>
+
+function isOneOf({ appName, processName }: Application, parts: readonly string[]): boolean {
+  const names = entries([appName ?? '', processName ?? ''])
+  return entries(parts).some((part) => names.some((name) => name.includes(part)))
+}
+
+export const isPasswordManager = (source: Application): boolean => isOneOf(source, PASSWORD_MANAGER_APPS)
+
 export function shouldIgnoreCopy(
   rules: IgnoreSettings,
-  source: Pick<ForegroundSource, 'appName' | 'processName' | 'sourceUrl'>,
+  source: Application & Pick<ForegroundSource, 'sourceUrl'>,
   clip: Pick<CapturedClip, 'type' | 'metadata'>,
   formats: readonly string[],
 ): boolean {
-  const apps = entries([...rules.apps, ...(rules.passwordManagers ? PASSWORD_MANAGER_APPS : [])])
-  const names = entries([source.appName ?? '', source.processName ?? ''])
-  if (names.some((name) => apps.some((app) => name.includes(app)))) return true
+  if (isOneOf(source, rules.apps) || (rules.passwordManagers && isPasswordManager(source))) return true
 
   const endings = entries(rules.fileTypes).map((type) => `.${type.replace(/^\./, '')}`)
   const paths = clip.type === 'file' ? entries(clip.metadata.paths ?? []) : []
