@@ -1,9 +1,10 @@
-import { readdirSync, readFileSync, mkdirSync, writeFileSync } from 'node:fs'
+import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { startBridge } from '../main/bridge/bridge-transport.ts'
 import { loadWindow, startRendererServer, stopRendererServer } from '../main/bridge/page-server.ts'
 import { createLinuxDesktop } from '../platform/linux/linux-desktop.ts'
 import { freePort } from '../test/free-port.ts'
+import { memoryByProcess } from '../test/process-memory.ts'
 import { startTestDisplay } from '../test/virtual-display.ts'
 
 const SHORTCUT = 'CommandOrControl+Shift+V'
@@ -28,15 +29,6 @@ async function repeat(times: number, work: () => Promise<unknown>): Promise<numb
     taken.push(performance.now() - start)
   }
   return median(taken)
-}
-
-/** What a process and all that it started hold in memory, shared parts counted once, in MiB. */
-function memoryOf(pid: number): number {
-  const share = /^Pss:\s+(\d+)/m.exec(readFileSync(`/proc/${pid}/smaps_rollup`, 'utf8'))?.[1] ?? '0'
-  const children = readdirSync(`/proc/${pid}/task`).flatMap((task) =>
-    readFileSync(`/proc/${pid}/task/${task}/children`, 'utf8').split(' ').filter(Boolean),
-  )
-  return Number(share) / 1024 + children.reduce((sum, child) => sum + memoryOf(Number(child)), 0)
 }
 
 export default async function measure(): Promise<{ name: string; value: string; aim?: string }[]> {
@@ -101,7 +93,7 @@ export default async function measure(): Promise<{ name: string; value: string; 
     return told
   })
   const helper = Number(await display.run('pgrep', '-P', String(process.pid), '-x', 'vellumate'))
-  const memory = memoryOf(helper)
+  const memory = [...memoryByProcess(helper).values()].reduce((sum, part) => sum + part)
 
   stopRendererServer()
   await overlay.destroy()

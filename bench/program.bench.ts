@@ -1,0 +1,165 @@
+import { spawn } from 'node:child_process'
+import { readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import sharp from 'sharp'
+import { appFolders } from '../platform/folders.ts'
+import { freePort } from '../test/free-port.ts'
+import { OtherProgram } from '../test/other-program.ts'
+import { memoryByProcess } from '../test/process-memory.ts'
+import { RunningProgram } from '../test/running-program.ts'
+import { startTestDisplay, type TestDisplay } from '../test/virtual-display.ts'
+import { fillLibrary, writtenClips } from './written-library.ts'
+
+const CLIPS = 10_000
+const COPIES = 300
+const SETTINGS = { settingsVersion: 12, hasOnboarded: true, historyRetentionCount: 0, historyRetentionDays: 0 }
+/** A column through the first card of the shelf, which stands on the lower edge of a screen of 1440 × 900. */
+const COLUMN = { x: 300, y: 522, width: 2, height: 378 }
+
+/** The line that tells when the program heard of the keys. */
+const PRESSED = /\[(.+?)\] shortcut callback fired/g
+
+const median = (times: readonly number[]) => times.toSorted((a, b) => a - b)[times.length >> 1]!
+const ms = (time: number) => `${time.toFixed(0)} ms`
+
+async function until<Answer>(look: () => Answer | undefined | false | null): Promise<Answer> {
+  for (const end = Date.now() + 20_000; Date.now() < end; await wait(1)) {
+    const answer = look()
+    if (answer) return answer
+  }
+  throw new Error('It did not happen')
+}
+
+/** Films the column, some 100 pictures a second; answers when a colour was first to be seen in it. */
+function film(display: string) {
+  const { x, y, width, height } = COLUMN
+  const size = ['-framerate', '120', '-draw_mouse', '0', '-video_size', `${width}x${height}`]
+  const source = ['-f', 'x11grab', ...size, '-i', `${display}+${x},${y}`]
+  const picture = ['-vsync', 'passthrough', '-flush_packets', '1', '-f', 'rawvideo', '-pix_fmt', 'rgb24', '-']
+  const camera = spawn('ffmpeg', ['-loglevel', 'error', ...source, ...picture], { stdio: ['ignore', 'pipe', 'ignore'] })
+  const bytes = width * height * 3
+  let rest = Buffer.alloc(0)
+  let look = (_picture: Buffer) => {}
+  camera.stdout.on('data', (piece: Buffer) => {
+    rest = Buffer.concat([rest, piece])
+    for (; rest.length >= bytes; rest = rest.subarray(bytes)) look(rest.subarray(0, bytes))
+  })
+  return {
+    seen: (matches: (picture: Buffer) => boolean) =>
+      new Promise<number>((resolve) => {
+        look = (picture) => {
+          if (!matches(picture)) return
+          look = () => {}
+          resolve(Date.now())
+        }
+      }),
+    stop: () => camera.kill(),
+  }
+}
+
+async function timeStarts(): Promise<{ program: RunningProgram; time: number }> {
+  const times: number[] = []
+  for (;;) {
+    const start = performance.now()
+    const program = await RunningProgram.start()
+    times.push(performance.now() - start)
+    if (times.length === 5) return { program, time: median(times) }
+    await program.quit()
+  }
+}
+
+/** From the key that reaches the program to the shelf, and to the card of what was copied just before. */
+async function timeSummons(display: TestDisplay, other: OtherProgram) {
+  const camera = film(process.env.DISPLAY!)
+  const log = join(appFolders().data, 'logs/overlay.log')
+  const shelf: number[] = []
+  const card: number[] = []
+  for (let round = 0; round < 12; round++) {
+    const colour = Buffer.from([round * 16 + 7, 200, 90])
+    await other.copy({ UTF8_STRING: `#${colour.toString('hex')}` })
+    await wait(700)
+    let background: Buffer | undefined
+    const inSight = camera.seen((picture) => {
+      background ??= Buffer.from(picture)
+      return !picture.equals(background)
+    })
+    await wait(50)
+    await display.run('xdotool', 'key', 'ctrl+shift+v')
+    const shown = await inSight
+    const painted = await camera.seen((picture) => picture.includes(colour))
+    const pressed = Date.parse([...readFileSync(log, 'utf8').matchAll(PRESSED)].at(-1)![1]!)
+    shelf.push(shown - pressed)
+    card.push(painted - pressed)
+    await wait(500)
+    await display.run('xdotool', 'key', 'Escape')
+    await wait(500)
+  }
+  camera.stop()
+  return { first: shelf[0]!, shelf: median(shelf), card: median(card) }
+}
+
+/** From Enter on the shelf until the text stands in the program that was in front. */
+async function timePastes(display: TestDisplay): Promise<number> {
+  const field = await display.openTextField()
+  const times: number[] = []
+  for (let round = 0; round < 10; round++) {
+    await display.run('xdotool', 'key', 'ctrl+shift+v')
+    await wait(700)
+    const before = field.text()
+    const start = performance.now()
+    await display.run('xdotool', 'key', 'Return')
+    await until(() => field.text() !== before)
+    times.push(performance.now() - start)
+    await wait(300)
+  }
+  return median(times)
+}
+
+/** What people copy in an hour: texts, and now and then a picture of a window. */
+async function copyForAnHour(program: RunningProgram, other: OtherProgram): Promise<void> {
+  const stored = () => program.log.split('[clipboard] stored').length
+  for (const [place, { content }] of [...writtenClips(COPIES, 0)].entries()) {
+    const before = stored()
+    if (place % 20 > 0) await other.copy({ UTF8_STRING: `${place}: ${content}` })
+    else {
+      const noise = { type: 'gaussian', mean: 120, sigma: place + 9 } as const
+      const picture = sharp({ create: { width: 1200, height: 800, channels: 3, background: 'white', noise } })
+      await other.copy({ 'image/png': await picture.png().toBuffer() })
+    }
+    await until(() => stored() > before)
+  }
+}
+
+export default async function measure(): Promise<{ name: string; value: string; aim?: string }[]> {
+  const display = await startTestDisplay()
+  process.env.VELLUMATE_RENDERER_PORT = String(await freePort())
+  fillLibrary(CLIPS)
+  writeFileSync(join(appFolders().data, 'settings.json'), JSON.stringify(SETTINGS))
+  const { program, time: start } = await timeStarts()
+  const other = await OtherProgram.open()
+  await wait(2000)
+  const memory = () => memoryByProcess(program.process.pid!)
+  const fresh = memory()
+  const summons = await timeSummons(display, other)
+  const paste = await timePastes(display)
+  await copyForAnHour(program, other)
+  await wait(5000)
+  const used = memory()
+
+  other.end()
+  await program.quit()
+  await display.stop()
+  const sum = (parts: Map<string, number>) => [...parts.values()].reduce((all, part) => all + part, 0)
+  const mebibytes = (size: number) => `${size.toFixed(0)} MiB`
+  return [
+    { name: `start to ready with ${CLIPS.toLocaleString('en')} clips`, value: ms(start), aim: '1 s' },
+    { name: 'shortcut to the shelf in sight, first', value: ms(summons.first) },
+    { name: 'shortcut to the shelf in sight, again', value: ms(summons.shelf), aim: '100 ms' },
+    { name: 'shortcut to the clip copied just before', value: ms(summons.card) },
+    { name: 'Enter to the text in the other window', value: ms(paste), aim: '450 ms, of which 300 are given' },
+    { name: 'memory of all processes after the start', value: mebibytes(sum(fresh)) },
+    { name: `memory after ${COPIES} copies`, value: mebibytes(sum(used)) },
+    ...[...used].map(([process, size]) => ({ name: `  of it ${process}`, value: mebibytes(size) })),
+  ]
+}
