@@ -193,6 +193,26 @@ describe('what is no new copy', () => {
     expect(stored()).toEqual(['a'])
   })
 
+  it('is the newest clip when it still lies on the clipboard at the next start', async () => {
+    await copy('old')
+    await copy('kept')
+    const { id } = captured.at(-1)!
+    monitor.stop()
+    const stillThere = vi.fn()
+    newMonitor().setOnStillThere(stillThere)
+    monitor.start()
+    await monitor.captureNow()
+    expect(stored()).toEqual(['kept', 'old'])
+    expect(stillThere.mock.calls).toEqual([[id]])
+
+    // What was copied while the program was off does count.
+    monitor.stop()
+    desktop.clipboard.copy({ text: 'old' })
+    newMonitor().start()
+    await monitor.captureNow()
+    expect(stored()).toEqual([['old', 2], 'kept'])
+  })
+
   it('is a clip that the user deleted and that still lies on the clipboard at the next start', async () => {
     await copy('deleted')
     database.softDeleteItem(captured[0]!.id)

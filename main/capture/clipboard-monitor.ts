@@ -101,6 +101,7 @@ export class ClipboardMonitor {
   }
 
   setOnCapture = (callback: CaptureCallbacks['onCapture']) => void (this.#callbacks.onCapture = callback)
+  setOnStillThere = (callback: CaptureCallbacks['onStillThere']) => void (this.#callbacks.onStillThere = callback)
   setOnItemUpdate = (callback: CaptureCallbacks['onItemUpdate']) => void (this.#callbacks.onItemUpdate = callback)
   setOnCaptureStart = (callback: CaptureCallbacks['onCaptureStart']) => void (this.#callbacks.onCaptureStart = callback)
   setOnCaptureSettled = (callback: CaptureCallbacks['onCaptureSettled']) =>
@@ -335,11 +336,12 @@ export class ClipboardMonitor {
     const clip = { ...read, metadata: await normalizeImageMetadata(read.type, read.content, read.metadata) }
     if (life !== this.#life) return 'handled'
     const hash = clipIdentityHash(clip)
-    const isDeleted = isFirstRead && database.hasOnlyDeletedItemWithHash(hash)
+    const [newest] = isFirstRead ? database.getAllItems(1) : []
+    const isLeftOver = newest?.hash === hash || (isFirstRead && database.hasOnlyDeletedItemWithHash(hash))
     const sensitive = this.#settings.detectSensitiveContent && isSensitiveCopy(clip, formats)
     const judge = () => {
       const isSynced = clip.type === 'image' && isRecentlySyncedDupKey(hash, now)
-      return judgeCopy({ clip, hash, rest, now, isKeep, sensitive, isSynced, isDeleted }, seen, this.#rules)
+      return judgeCopy({ clip, hash, rest, now, isKeep, sensitive, isSynced, isLeftOver }, seen, this.#rules)
     }
     const picture = judge() === 'store' ? await writePictureAhead(database, clip) : null
 
@@ -354,6 +356,7 @@ export class ClipboardMonitor {
       this.#announce(item)
       this.#finish(item, clip, formats, sensitive)
     }
+    if (verdict === 'not-a-copy' && newest?.hash === hash) this.#context.tell('onStillThere', newest.id)
     seen.rememberLastHash(hash, ownWrite)
     seen.lastPollRest = rest
     return 'handled'

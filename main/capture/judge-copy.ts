@@ -38,8 +38,8 @@ export interface Copy {
   isKeep: boolean
   /** A picture that came from another device moments ago. */
   isSynced: boolean
-  /** The program has just started, and the user had moved this very content to Recently Deleted. */
-  isDeleted: boolean
+  /** The program has just started, and this lay on the clipboard before: it is the newest clip, or one that was deleted. */
+  isLeftOver: boolean
 }
 
 export type CopyVerdict = 'store' | 'too-large' | 'seen-before' | 'not-a-copy' | 'unwanted'
@@ -51,7 +51,7 @@ export function judgeCopy(copy: Copy, seen: SeenClipboard, rules: CopyRules): Co
   if (!isKeep) {
     const timing = { now, lastSeenAt: seen.lastHashSeenAt, exactAlwaysSkips: seen.lastHashFromOwnWrite }
     if (shouldSkipNearDuplicateCapture(hash, seen.lastHash, rest, seen.lastPollRest, timing)) return 'seen-before'
-    if (copy.isSynced || copy.isDeleted) return 'not-a-copy'
+    if (copy.isSynced || copy.isLeftOver) return 'not-a-copy'
   }
   const action = decideCaptureAction({
     mode: rules.captureMode,

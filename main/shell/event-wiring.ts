@@ -96,7 +96,7 @@ export function createCaptureHandler(services: CoreServices, pushes: CloudPushSc
 }
 
 function wireMonitor(services: CoreServices, pushes: CloudPushSchedule): void {
-  const { monitor, events, syncEngine, tray } = services
+  const { monitor, events, syncEngine, tray, currentClip } = services
   const tellDeleted = (clips: { id: string }[]) => {
     if (clips.length === 0) return
     const ids = clips.map(({ id }) => id)
@@ -105,6 +105,7 @@ function wireMonitor(services: CoreServices, pushes: CloudPushSchedule): void {
   }
   const log = createCaptureLog()
   monitor.setOnCapture(createCaptureHandler(services, pushes, log))
+  monitor.setOnStillThere((id) => currentClip.setCurrentClipboardId(id))
   monitor.setOnCaptureStart(() => events.toOverlay('clipboard:capturing', true))
   monitor.setOnCaptureSettled(() => events.toOverlay('clipboard:capturing', false))
   monitor.setOnClipProgress(({ id, loaded, total, done, clear }) =>
