@@ -56,7 +56,8 @@ beforeAll(async () => {
 })
 afterAll(() => {
   stopRendererServer()
-  vi.unstubAllGlobals()
+  // The pages go on trying to connect again.
+  vi.stubGlobal('WebSocket', class {})
 })
 
 it('tells each page its window, and the core which page asks', async () => {
