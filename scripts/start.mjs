@@ -25,6 +25,9 @@ const core = spawn(process.execPath, ['--enable-source-maps', join(root, 'build/
 // The terminal's Ctrl+C reaches the core by itself; this process only waits for it to end in order.
 process.on('SIGINT', () => {})
 for (const signal of ['SIGTERM', 'SIGHUP']) process.on(signal, () => core.kill(signal))
+// npm's shell passes no signal on: when npm is ended, only its going tells.
+const parent = process.ppid
+if (process.env.npm_lifecycle_event) setInterval(() => process.ppid === parent || core.kill(), 500).unref()
 core.on('exit', (code) => {
   virtual?.stop()
   process.exit(code ?? 1)
