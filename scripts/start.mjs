@@ -10,12 +10,20 @@ await buildStale().catch((error) => fail(`The program could not be built: ${erro
 if (!isModelThere()) console.log('Searches go by words; for searches by meaning run once: npm run fetch-model')
 
 const env = { ...process.env }
-let virtual
+const helpers = []
 if (process.platform === 'linux' && !env.DISPLAY && !env.WAYLAND_DISPLAY) {
-  const { startVirtualDisplay } = await import('./virtual-display.mjs')
-  virtual = await startVirtualDisplay().catch(() => fail('There is no display, and none could be made: install xvfb.'))
-  env.DISPLAY = virtual.display
-  console.log(`No display here: Vellumate runs on a virtual one, ${virtual.display}.`)
+  const { startSessionBus, startVirtualDisplay } = await import('./virtual-display.mjs')
+  const screen = await startVirtualDisplay().catch(() =>
+    fail('There is no display, and none could be made: install xvfb.'),
+  )
+  helpers.push(screen)
+  env.DISPLAY = screen.display
+  console.log(`No display here: Vellumate runs on a virtual one, ${screen.display}.`)
+  if (!env.DBUS_SESSION_BUS_ADDRESS) {
+    const bus = await startSessionBus().catch(() => undefined)
+    if (bus) helpers.push(bus)
+    env.DBUS_SESSION_BUS_ADDRESS = bus?.address
+  }
 }
 
 const core = spawn(process.execPath, ['--enable-source-maps', join(root, 'build/core.js'), ...process.argv.slice(2)], {
@@ -29,6 +37,6 @@ for (const signal of ['SIGTERM', 'SIGHUP']) process.on(signal, () => core.kill(s
 const parent = process.ppid
 if (process.env.npm_lifecycle_event) setInterval(() => process.ppid === parent || core.kill(), 500).unref()
 core.on('exit', (code) => {
-  virtual?.stop()
+  for (const helper of helpers) helper.stop()
   process.exit(code ?? 1)
 })

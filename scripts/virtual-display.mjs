@@ -25,3 +25,16 @@ export async function startVirtualDisplay(size = '1920x1080') {
     },
   }
 }
+
+/** Starts a session bus, which programs reach by its address; where nobody has logged in there is none. */
+export async function startSessionBus() {
+  const daemon = spawn('dbus-daemon', ['--session', '--nofork', '--print-address'], {
+    stdio: ['ignore', 'pipe', 'ignore'],
+  })
+  const address = await new Promise((resolve, reject) => {
+    daemon.once('error', reject)
+    daemon.once('exit', () => reject(new Error('dbus-daemon did not start')))
+    daemon.stdout.once('data', (line) => resolve(String(line).trim()))
+  })
+  return { address, stop: () => void daemon.kill() }
+}

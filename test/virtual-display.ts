@@ -4,7 +4,7 @@ import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
-import { startVirtualDisplay } from '../scripts/virtual-display.mjs'
+import { startSessionBus, startVirtualDisplay } from '../scripts/virtual-display.mjs'
 
 const runFile = promisify(execFile)
 
@@ -21,14 +21,6 @@ export interface TestDisplay {
   openTextField(): Promise<{ text(): string }>
   /** Ends what was started here and puts the environment back. */
   stop(): Promise<void>
-}
-
-async function startBus(): Promise<{ address: string; process: ChildProcess }> {
-  const daemon = spawn('dbus-daemon', ['--session', '--nofork', '--print-address'], {
-    stdio: ['ignore', 'pipe', 'ignore'],
-  })
-  const [line] = (await once(daemon.stdout!, 'data')) as [Buffer]
-  return { address: String(line).trim(), process: daemon }
 }
 
 const TEXT_FIELD = `
@@ -52,11 +44,11 @@ export async function startTestDisplay({ bus = false, size = '1440x900' } = {}):
   const runtime = join(home, 'run')
   mkdirSync(runtime, { mode: 0o700 })
   const { display, stop: stopDisplay } = await startVirtualDisplay(size)
-  const session = bus ? await startBus() : undefined
+  const session = bus ? await startSessionBus() : undefined
   const started: ChildProcess[] = []
   const endPrograms = () => {
     for (const program of started) program.kill()
-    session?.process.kill()
+    session?.stop()
     stopDisplay()
   }
   // Test runs that are cut short must leave nothing behind either.
