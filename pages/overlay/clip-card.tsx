@@ -13,6 +13,7 @@ import { cardFacts, clipTypeLabel, isPicturePending } from './card/card-facts.ts
 import { CardHeader, OnClipboardStrip } from './card/card-header.tsx'
 import { previewLines } from './card/card-layout.ts'
 import { CardMeta, cardMetaOf, metaHasPlace } from './card/card-meta.tsx'
+import { ClipBoundary } from './card/clip-boundary.tsx'
 import { endClipDrag } from './card/clip-drag.ts'
 import { fileTransferView } from './card/file-transfer.ts'
 import { useHoverReveal } from './card/secret-reveal.ts'
@@ -157,7 +158,9 @@ export const ClipboardCard = memo(function ClipboardCard(props: ClipboardCardPro
             Sensitive
           </span>
         )}
-        <CardBody item={item} cardSize={cardSize} facts={facts} lines={lines} transfer={transfer} />
+        <ClipBoundary>
+          <CardBody item={item} cardSize={cardSize} facts={facts} lines={lines} transfer={transfer} />
+        </ClipBoundary>
         <CardMeta {...meta} compact={type === 'file'} onUrlClick={() => openAddress(meta.url ?? '')} />
       </div>
       {isMultiSelected && (

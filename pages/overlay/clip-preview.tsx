@@ -3,6 +3,7 @@ import type { ClipboardListItem } from '../../packages/shared/clip.ts'
 import { useAppStore } from '../store/app-store.ts'
 import { IconButton } from '../ui/button.tsx'
 import { CloseIcon } from '../ui/icons.tsx'
+import { ClipBoundary } from './card/clip-boundary.tsx'
 import { useFullImage } from './preview/preview-media.ts'
 import { TextPreview } from './preview/text-preview.tsx'
 import { VideoPreview } from './preview/video-preview.tsx'
@@ -17,13 +18,15 @@ function Preview({ item, onClose }: { item: ClipboardListItem; onClose: () => vo
     // oxlint-disable-next-line jsx-a11y/click-events-have-key-events, jsx-a11y/no-static-element-interactions
     <div className="preview-backdrop" onClick={(event) => event.target === event.currentTarget && onClose()}>
       <div role="dialog" aria-modal="true" aria-label="Preview" className={`preview preview-of-${view}`}>
-        {image ? (
-          <img src={image} alt={item.title} draggable={false} />
-        ) : view === 'video' ? (
-          <VideoPreview item={item} />
-        ) : (
-          <TextPreview item={item} />
-        )}
+        <ClipBoundary>
+          {image ? (
+            <img src={image} alt={item.title} draggable={false} />
+          ) : view === 'video' ? (
+            <VideoPreview item={item} />
+          ) : (
+            <TextPreview item={item} />
+          )}
+        </ClipBoundary>
         <IconButton icon={CloseIcon} label="Close preview" size="sm" className="preview-close" onClick={onClose} />
       </div>
     </div>

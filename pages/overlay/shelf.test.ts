@@ -211,3 +211,15 @@ test('says what is wrong when the library does not answer, and tries again', asy
   await page.locator('.clip-card').first().waitFor()
   await close()
 })
+
+test('a clip that cannot be drawn leaves the others there, and can be deleted', async () => {
+  const clips = sampleClips()
+  clips[1] = { ...clips[1]!, type: 'text', metadata: { color: 5 as never, plainText: 5 as never } }
+  const { core, card, press, close } = await openShelf({ clips })
+  await card('This clip cannot be shown').waitFor()
+  await card('Ready for review').waitFor()
+  await press('ArrowRight', 'Delete')
+  await card('This clip cannot be shown').waitFor({ state: 'detached' })
+  expect(core.callsOf('diagnostics:rendererError')).toHaveLength(1)
+  await close()
+})
