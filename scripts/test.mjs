@@ -41,33 +41,29 @@ const checks = only.length
       run('format', bin('prettier'), ['--check', '--log-level=warn', '.']),
     ])
 
-let passed = checks.filter(Boolean).length
-let failed = checks.length - passed
-
-// Units first, then the desktop: real windows want the processor to themselves.
 const reports = mkdtempSync(join(tmpdir(), 'vellumate-tests-'))
-for (const project of ['unit', 'desktop']) {
-  const report = join(reports, `${project}.json`)
-  const args = [
-    'run',
-    '--project',
-    project,
-    '--passWithNoTests',
-    '--reporter=default',
-    '--reporter=json',
-    `--outputFile.json=${report}`,
-  ]
-  const ok = await run(project, bin('vitest'), [...args, ...only], { quiet: false })
-  let counts = { numPassedTests: 0, numFailedTests: 0 }
-  try {
-    counts = JSON.parse(readFileSync(report, 'utf8'))
-  } catch {
-    // Without a report nothing ran: the exit code alone tells whether that is a failure.
-  }
-  passed += counts.numPassedTests
-  failed += counts.numFailedTests || (ok ? 0 : 1)
+const report = join(reports, 'report.json')
+const args = [
+  'run',
+  '--passWithNoTests',
+  // What passing tests write would bury what the failing ones say.
+  '--silent=passed-only',
+  '--reporter=default',
+  '--reporter=json',
+  `--outputFile.json=${report}`,
+]
+const ok = await run('tests', bin('vitest'), [...args, ...only], { quiet: false })
+let tests = { numPassedTests: 0, numFailedTests: 0 }
+try {
+  tests = JSON.parse(readFileSync(report, 'utf8'))
+} catch {
+  // Without a report nothing ran: the exit code alone tells whether that is a failure.
 }
 rmSync(reports, { recursive: true, force: true })
 
+const passed = checks.filter(Boolean).length + tests.numPassedTests
+// A file that does not load, or an error outside of all tests, counts as one.
+const failed = checks.filter((isFine) => !isFine).length + (tests.numFailedTests || (ok ? 0 : 1))
+if (passed + failed === 0) fail(`No test file has "${only.join(' ')}" in its path.`)
 console.log(`\n${passed} passed, ${failed} failed`)
 process.exit(failed ? 1 : 0)
