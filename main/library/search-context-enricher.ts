@@ -64,7 +64,8 @@ export class SearchContextEnricher {
   enqueue(itemId: string): void {
     this.queue?.add(itemId)
     // Thousands come at once after an update, and whether the queue may run is read from the settings.
-    this.start ??= setImmediate(() => {
+    if (this.start) return
+    this.start = setImmediate(() => {
       this.start = undefined
       void this.queue?.run()
     })
