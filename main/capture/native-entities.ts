@@ -45,11 +45,11 @@ async function detectOnMac(text: string, tools: Tools): Promise<{ addresses?: un
  * and nothing else could run meanwhile.
  */
 async function findPhones(text: string): Promise<string[]> {
-  // The world's numbering plans are loaded with the first text that needs them, not at every start.
-  const { findPhoneNumbersInText } = await import('libphonenumber-js')
   const phones: string[] = []
   for (const line of text.split(/[\r\n]+/)) {
     if ((line.match(/\p{Nd}/gu)?.length ?? 0) < MIN_PHONE_DIGITS) continue
+    // The world's numbering plans are loaded with the first text that needs them, not at every start.
+    const { findPhoneNumbersInText } = await import('libphonenumber-js')
     for (const { startsAt, endsAt } of findPhoneNumbersInText(line, 'US'))
       phones.push(line.slice(startsAt, endsAt).replace(/\s+/g, ' ').trim())
     await nextTurn()
