@@ -3,6 +3,7 @@ import { getLinuxForegroundSource } from './foreground-linux.ts'
 import { getMacForegroundSource } from './foreground-mac.ts'
 import { getWindowsForegroundSource } from './foreground-windows.ts'
 import { RUNTIME_PROCESS_NAME, UNKNOWN_SOURCE } from './foreground-record.ts'
+import { withStandingXdotool } from './standing-xdotool.ts'
 
 /** The application in front and, for a browser, its page. What is not known is null, never an empty text. */
 export interface ForegroundSource {
@@ -25,6 +26,8 @@ export interface OwnApp {
   execPath: string
 }
 
+const askingTools: Tools = { ...systemTools, run: withStandingXdotool(systemTools.run) }
+
 const OWN_BUNDLE_ID = 'com.brennavik.vellumate'
 /** A burst of copies asks the system once. */
 const CACHE_TTL = 800
@@ -42,7 +45,7 @@ function readForegroundSource(tools: Tools): Promise<ForegroundSource> | Foregro
 /** Where the user works at this moment. Never rejects. */
 export async function getForegroundSourceAsync(
   self: OwnApp = { name: 'Vellumate', execPath: process.execPath },
-  tools: Tools = systemTools,
+  tools: Tools = askingTools,
 ): Promise<ForegroundSource> {
   const asked = Date.now()
   // A clock set back must not keep an old answer alive.
