@@ -4,6 +4,7 @@ import type { SearchFilters } from '../../packages/shared/search-filters.ts'
 import type { DesktopWindow } from '../../platform/windows.ts'
 import { track } from '../core/analytics.ts'
 import { getSettings } from '../core/settings-store.ts'
+import { toListItem } from '../library/clip-records.ts'
 import { parseSearchQuery } from '../library/query-language.ts'
 import { mergeDesktopSmartSearchRankings } from '../library/rank-fusion.ts'
 import { applyStructuredFilters } from '../library/ranking.ts'
@@ -58,7 +59,7 @@ export function createSearchHandler(services: SearchServices): RequestHandlers['
     const explicit = { explicitKind: filters.kind, explicitType: filters.type }
     // Those found by words have been through the filters, or are there although they fit none.
     const meant = applyStructuredFilters(matches, parsed, explicit)
-    const items = mergeDesktopSmartSearchRankings(byWords, meant, query, limit)
+    const items = mergeDesktopSmartSearchRankings(byWords, meant, query, limit).map(toListItem)
     events.toWindow(asking, 'clipboard:searchRefined', { requestId, items })
   }
 
@@ -84,7 +85,8 @@ export function createSearchHandler(services: SearchServices): RequestHandlers['
 
     const isBlank = !filters.query.trim()
     const isSmart = getSettings().smartSearchEnabled && !isBlank
-    const found = isSmart ? library.smartSearch(filters, limit, offset) : library.search(filters, limit, offset)
+    const matches = isSmart ? library.smartSearch(filters, limit, offset) : library.search(filters, limit, offset)
+    const found = matches.map(toListItem)
     if (isBlank) return found
     if (requestId !== undefined && !offset && embeddingService.isReady())
       refine({ asking, filters, limit: limit ?? PAGE_SIZE, requestId }).catch((error: Error) =>

@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { CapturedClip, ClipboardItem, Entities, ItemMetadata } from '../../packages/shared/clip.ts'
 import { isCaptionableVisualClip } from '../../packages/shared/clip-media.ts'
 import { entityKindList } from '../../packages/shared/entities.ts'
@@ -12,6 +13,7 @@ import { getForegroundSourceAsync, type ForegroundSource } from './foreground-so
 import { getPlainText } from './html-text.ts'
 import { isPasswordManager, shouldIgnoreCopy, type IgnoreSettings } from './ignore-rules.ts'
 import { fetchImageAsDataUrl, unfurlUrl } from './link-previews.ts'
+import { takeBreath } from './text-ahead.ts'
 import { detectEntitiesNative, mightContainEntities } from './native-entities.ts'
 
 const MAX_ENTITIES = 8
@@ -149,8 +151,11 @@ function withdraw(
 async function findSource(context: EnrichmentContext, capture: StoredCapture): Promise<boolean> {
   const { clip, formats } = capture
   const { id } = capture.item
+  await nextTurn() // Starting a tool takes its time too, and the clip was stored just now.
   const source = await context.lookups.foregroundSource()
   const { appName, appIcon, appPath, bundleId, sourceUrl, windowTitle } = source
+  const provenance = isText(clip) && detectProvenance(getPlainText(clip), appName, Date.now(), windowTitle)
+  await takeBreath(clip)
   if ((!appName && !appIcon && !sourceUrl) || !isPresent(context, id)) return false
   if (shouldIgnoreCopy(context.settings.ignore, source, clip, formats)) return withdraw(context, capture, source)
 
@@ -169,8 +174,8 @@ async function findSource(context: EnrichmentContext, capture: StoredCapture): P
     const title = inferUrlPageTitleFromBrowserContext(clip.content, windowTitle, sourceUrl, appName)
     if (title) found.pageTitle = title
   }
-  if (isText(clip)) {
-    found.provenance = detectProvenance(getPlainText(clip), appName, Date.now(), windowTitle)
+  if (provenance) {
+    found.provenance = provenance
     // A context that the cloud wrote for an older copy of the same text says more than ours.
     if (searchContext?.source !== 'cloud-ai') {
       const metadata = { ...stored.metadata, ...found }

@@ -31,6 +31,7 @@ import { writePictureAhead } from './picture-ahead.ts'
 import type { SharedClipboard } from './shared-clipboard.ts'
 import { storeClip } from './store-clip.ts'
 import { sweepClearCopies } from './sweep-clear-copies.ts'
+import { prepareText, takeBreath } from './text-ahead.ts'
 import { isRecentlySyncedDupKey } from './synced-pictures.ts'
 
 const POLL_MS = 100
@@ -335,6 +336,7 @@ export class ClipboardMonitor {
     if (!read) return 'handled'
     const clip = { ...read, metadata: await normalizeImageMetadata(read.type, read.content, read.metadata) }
     if (life !== this.#life) return 'handled'
+    await takeBreath(clip)
     const hash = clipIdentityHash(clip)
     const [newest] = isFirstRead ? database.getAllItems(1) : []
     const isLeftOver = newest?.hash === hash || (isFirstRead && database.hasOnlyDeletedItemWithHash(hash))
@@ -343,7 +345,9 @@ export class ClipboardMonitor {
       const isSynced = clip.type === 'image' && isRecentlySyncedDupKey(hash, now)
       return judgeCopy({ clip, hash, rest, now, isKeep, sensitive, isSynced, isLeftOver }, seen, this.#rules)
     }
-    const picture = judge() === 'store' ? await writePictureAhead(database, clip) : null
+    const isWanted = judge() === 'store'
+    const picture = isWanted ? await writePictureAhead(database, clip) : null
+    const text = isWanted ? await prepareText(database, clip) : undefined
 
     // Nothing is awaited from here to the end, so that no other copy and no change of settings comes between.
     const verdict = judge()
@@ -351,8 +355,8 @@ export class ClipboardMonitor {
     if (life !== this.#life) return 'handled'
     const ownWrite = countsAsOwnWrite(verdict, seen)
     if (verdict === 'store') {
-      const metadata = describeCopy(clip, formats, sensitive, tools.platform)
-      const item = storeClip(database, { ...clip, metadata }, { hash, picture })
+      const metadata = describeCopy(clip, formats, sensitive, tools.platform, text?.found)
+      const item = storeClip(database, { ...clip, metadata }, { hash, picture, sealedContent: text?.sealedContent })
       this.#announce(item)
       this.#finish(item, clip, formats, sensitive)
     }

@@ -17,7 +17,7 @@ export function isSensitiveCopy(clip: CapturedClip, formats: readonly string[]):
 }
 
 /** What a clip's text tells by itself. */
-function analyseText(clip: CapturedClip): ItemMetadata {
+export function analyseText(clip: CapturedClip): ItemMetadata {
   if (!isText(clip)) return {}
   const text = getPlainText(clip)
   const entities = detectEntities(text)
@@ -45,11 +45,12 @@ export function describeCopy(
   formats: readonly string[],
   sensitive: boolean,
   platform: NodeJS.Platform,
+  found = analyseText(clip),
 ): ItemMetadata {
   const labels = summarizeClipboardFormats(formats)
   return {
     ...clip.metadata,
-    ...analyseText(clip),
+    ...found,
     ...(labels.length > 1 && { clipboardFormats: labels }),
     ...thisDevice(platform),
     ...(sensitive && { sensitive }),

@@ -44,10 +44,13 @@ export interface Copy {
 
 export type CopyVerdict = 'store' | 'too-large' | 'seen-before' | 'not-a-copy' | 'unwanted'
 
+/** A character takes three bytes at most: only a text near the cap has to be measured. */
+const isLarger = (text: string, bytes: number): boolean => 3 * text.length > bytes && Buffer.byteLength(text) > bytes
+
 export function judgeCopy(copy: Copy, seen: SeenClipboard, rules: CopyRules): CopyVerdict {
   const { clip, hash, rest, now, isKeep, sensitive } = copy
   const isPicture = clip.type === 'image' && clip.content.startsWith('data:image/')
-  if (Buffer.byteLength(clip.content) > (isPicture ? IMAGE_MAX_ITEM_BYTES : rules.maxItemBytes)) return 'too-large'
+  if (isLarger(clip.content, isPicture ? IMAGE_MAX_ITEM_BYTES : rules.maxItemBytes)) return 'too-large'
   if (!isKeep) {
     const timing = { now, lastSeenAt: seen.lastHashSeenAt, exactAlwaysSkips: seen.lastHashFromOwnWrite }
     if (shouldSkipNearDuplicateCapture(hash, seen.lastHash, rest, seen.lastPollRest, timing)) return 'seen-before'

@@ -11,13 +11,14 @@ export interface Preparation {
   /** Its identity, when that is known already. */
   hash?: string
   picture?: PictureAhead | null
+  sealedContent?: string
 }
 
 /** Puts a copy into the library, its picture into a file. */
 export function storeClip(
   database: ClipboardDatabase,
   clip: CapturedClip,
-  { sourceApp, hash = clipIdentityHash(clip), picture }: Preparation = {},
+  { sourceApp, hash = clipIdentityHash(clip), picture, sealedContent }: Preparation = {},
 ): ClipboardItem {
   const searchContext = buildHeuristicSearchContext({ ...clip, sourceApp: sourceApp ?? null })
   const metadata = { ...clip.metadata, searchContext }
@@ -33,7 +34,7 @@ export function storeClip(
       if (storedId !== id) removeImageFile(database.store, imagePath)
     }
   }
-  const item = database.upsertItem({ ...clip, metadata, sourceApp, hash })
+  const item = database.upsertItem({ ...clip, metadata, sourceApp, hash, sealedContent })
   if (item.type !== 'image' || clip.metadata.pendingImageSrcs?.length) return item
   try {
     database.offloadImageToDisk(item.id)

@@ -24,6 +24,12 @@ test('a text opens with the key that sealed it, in a later run too', () => {
   expect(statSync(join(folder, 'vellumate.key')).mode & 0o777).toBe(0o600)
 })
 
+test('a long text that is sealed ahead opens like any other', async () => {
+  const { encryptAhead, decrypt } = createAtRestCipher(folder)
+  for (const text of ['x'.repeat(300_000), 'Größe 東京 '.repeat(30_000)])
+    expect(decrypt(await encryptAhead(text)) === text).toBe(true)
+})
+
 test('what does not open comes back as it is', () => {
   const theirs = createAtRestCipher(mkdtempSync(join(tmpdir(), 'vellumate-key-'))).encrypt('secret')
   const { decrypt, encrypt } = createAtRestCipher(folder)

@@ -1,7 +1,8 @@
-import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
+import { createCipheriv, createDecipheriv, randomBytes, webcrypto } from 'node:crypto'
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Secrets } from '../../platform/secrets.ts'
+import { utf8Text } from '../../platform/utf8-text.ts'
 import { writeWholeFile } from '../core/whole-files.ts'
 
 const PREFIX = 'enc:v1:'
@@ -19,6 +20,8 @@ export interface AtRestCipher {
   loadOrCreateKey(): Buffer
   /** Empty text stays empty; any other becomes a new envelope. */
   encrypt(text: string): string
+  /** The same off the event loop, for long texts. */
+  encryptAhead(text: string): Promise<string>
   /** Plain text of before encryption, and an envelope that does not open, come back as they are. */
   decrypt(text: string): string
 }
@@ -36,6 +39,13 @@ export function createAtRestCipher(folder: string, secrets?: KeySealer): AtRestC
       const sealed = cipher.update(text, 'utf8')
       return PREFIX + Buffer.concat([iv, sealed, cipher.final(), cipher.getAuthTag()]).toString('base64')
     },
+    async encryptAhead(text) {
+      const iv = randomBytes(IV_BYTES)
+      const key = await webcrypto.subtle.importKey('raw', loadOrCreateKey(), 'AES-GCM', false, ['encrypt'])
+      // The tag follows the text, as in the envelope.
+      const sealed = await webcrypto.subtle.encrypt({ name: 'AES-GCM', iv }, key, Buffer.from(text))
+      return PREFIX + Buffer.concat([iv, Buffer.from(sealed)]).toString('base64')
+    },
     decrypt(text) {
       if (!isEncrypted(text)) return text
       const key = loadOrCreateKey()
@@ -48,7 +58,7 @@ export function createAtRestCipher(folder: string, secrets?: KeySealer): AtRestC
         decipher.setAuthTag(envelope.subarray(tagAt))
         const opened = decipher.update(envelope.subarray(IV_BYTES, tagAt))
         decipher.final() // Throws unless the tag fits.
-        return opened.toString('utf8')
+        return utf8Text(opened)
       } catch {
         return text // Another key's, or damaged: the health probe counts such rows.
       }

@@ -1,5 +1,6 @@
 import { detectProvenance } from '../../packages/shared/provenance.ts'
 import { addCrashBreadcrumb, isCrashSafeMode } from '../core/crash-reporting.ts'
+import { contentOf } from './clip-content.ts'
 import { mergeItemMetadata } from './clip-updates.ts'
 import { recordOf, textOf } from './metadata-values.ts'
 import { buildHeuristicSearchContext } from './search-context.ts'
@@ -18,7 +19,7 @@ function* addProvenance(store: Store, onDone: () => void) {
   for (const row of eachClip(store, "deleted_at IS NULL AND type IN ('text', 'code', 'url')")) {
     if (row) examined++
     const metadata = row && openTexts(store, row)?.metadata
-    const content = metadata && !metadata.provenance ? store.cipher.decrypt(row.content) : ''
+    const content = metadata && !metadata.provenance ? contentOf(store, row.id) : ''
     if (metadata && content) {
       const title = textOf(metadata.sourceWindowTitle) || null
       mergeItemMetadata(store, row.id, { provenance: detectProvenance(content, row.source_app, Date.now(), title) })

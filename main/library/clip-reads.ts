@@ -2,6 +2,7 @@ import type { ClipboardItem, ClipboardLightItem, ClipboardListItem } from '../..
 import {
   collectionIdsForHash,
   ITEM_COLUMNS,
+  itemOfRow,
   LIGHT_COLUMNS,
   rowsToRecords,
   rowToItem,
@@ -9,6 +10,7 @@ import {
   rowToListItem,
   type ClipRow,
 } from './clip-records.ts'
+import { CARD_COLUMNS } from './clip-table.ts'
 import { resolveImageContent } from './image-files.ts'
 import { countSmart } from './smart-collections.ts'
 import type { SqlValue, Store } from './store.ts'
@@ -53,9 +55,9 @@ export const getFileItems = (store: Store) =>
 
 /** Live or in the bin; a picture comes back from its file. */
 export function getItem(store: Store, id: string): ClipboardItem | null {
-  const row = store.get<ClipRow>(`SELECT ${ITEM_COLUMNS} FROM clipboard_items WHERE id = ?`, id)
+  const row = store.get<ClipRow>(`SELECT ${CARD_COLUMNS} FROM clipboard_items WHERE id = ?`, id)
   if (!row) return null
-  const item = rowToItem(store, row, collectionIdsForHash(store, row.hash))
+  const item = itemOfRow(store, row)
   return { ...item, content: resolveImageContent(store, item) }
 }
 
@@ -76,6 +78,10 @@ export function getListItem(store: Store, id: string): ClipboardListItem | null 
 
 export const hasItemWithHash = (store: Store, hash: string): boolean =>
   !!store.get('SELECT 1 FROM clipboard_items WHERE hash = ? AND deleted_at IS NULL', hash)
+
+/** In the library, and not in Recently Deleted. */
+export const isLive = (store: Store, id: string): boolean =>
+  !!store.get('SELECT 1 FROM clipboard_items WHERE id = ? AND deleted_at IS NULL', id)
 
 export const getAllItemIds = (store: Store): string[] =>
   store.all<{ id: string }>('SELECT id FROM clipboard_items').map(({ id }) => id)

@@ -5,6 +5,8 @@ import type {
   ClipType,
   ItemMetadata,
 } from '../../packages/shared/clip.ts'
+import { contentOf, LONG_TEXT } from './clip-content.ts'
+import { CARD_COLUMNS } from './clip-table.ts'
 import { openTexts, type SealedTexts } from './sensitive-texts.ts'
 import type { Store } from './store.ts'
 
@@ -22,10 +24,6 @@ export interface ClipRow extends SealedTexts {
   hash: string
 }
 
-/** Everything but the content: the light and single-card reads never touch that column. */
-const CARD_COLUMNS = `id, type, preview, title, metadata, is_favorite, is_pinned, copy_count, source_app,
-  created_at, updated_at, hash`
-
 /** Columns of the full clip. */
 export const ITEM_COLUMNS = `content, ${CARD_COLUMNS}`
 /** Columns of the list form: pictures stay behind, cards draw their thumbnail. */
@@ -41,12 +39,14 @@ export const parseMetadata = (store: Store, stored: string | null | undefined): 
 export const readableMetadata = (store: Store, stored: string): ItemMetadata | null =>
   openTexts(store, { title: '', preview: '', metadata: stored })?.metadata ?? null
 
-function toRecord(store: Store, row: ClipRow, collectionIds: string[], keepsContent: (m: ItemMetadata) => boolean) {
+type CardRow = Omit<ClipRow, 'content'>
+
+function toRecord(store: Store, row: CardRow, collectionIds: string[], contentFor: (metadata: ItemMetadata) => string) {
   const { title, preview, metadata } = openTexts(store, row) ?? { title: row.title, preview: row.preview, metadata: {} }
   return {
     id: row.id,
     type: row.type,
-    content: keepsContent(metadata) ? store.cipher.decrypt(row.content) : '',
+    content: contentFor(metadata),
     preview,
     title,
     metadata,
@@ -62,16 +62,22 @@ function toRecord(store: Store, row: ClipRow, collectionIds: string[], keepsCont
 }
 
 export const rowToItem = (store: Store, row: ClipRow, collectionIds: string[] = []): ClipboardItem =>
-  toRecord(store, row, collectionIds, () => true)
+  toRecord(store, row, collectionIds, () => store.cipher.decrypt(row.content))
 
 export const rowToListItem = (store: Store, row: ClipRow, collectionIds: string[] = []): ClipboardListItem =>
-  toRecord(store, row, collectionIds, ({ thumbnail }) => row.type !== 'image' || typeof thumbnail !== 'string')
+  toRecord(store, row, collectionIds, ({ thumbnail }) =>
+    row.type === 'image' && typeof thumbnail === 'string' ? '' : store.cipher.decrypt(row.content),
+  )
 
-/** A whole clip as lists show it: a picture's content would travel to a page for nothing. */
+/** A whole clip for a card: a picture's content, or megabytes of text, would travel to a page for nothing. */
 export const toListItem = (clip: ClipboardItem): ClipboardListItem =>
-  clip.type === 'image' ? { ...clip, content: '' } : clip
+  clip.type === 'image' || clip.content.length >= LONG_TEXT ? { ...clip, content: '' } : clip
 
-export const rowToLightItem = (store: Store, row: ClipRow): ClipboardLightItem => toRecord(store, row, [], () => false)
+export const rowToLightItem = (store: Store, row: CardRow): ClipboardLightItem => toRecord(store, row, [], () => '')
+
+/** The full clip of one row, its content from memory where it is known. */
+export const itemOfRow = (store: Store, row: CardRow, content = contentOf(store, row.id)): ClipboardItem =>
+  toRecord(store, row, collectionIdsForHash(store, row.hash), () => content)
 
 export function collectionIdsForHash(store: Store, hash: string): string[] {
   return store

@@ -54,7 +54,7 @@ test('the source found later counts no copy and moves nothing', () => {
 test('marks flip, and bring a clip to the front', () => {
   const { id } = library.upsertItem(textClip('old', { updatedAt: 1 }))
   library.upsertItem(textClip('new'))
-  expect(library.togglePin(id)).toMatchObject({ isPinned: true })
+  expect(library.togglePin(id, Date.now() + 1)).toMatchObject({ isPinned: true })
   expect(library.getAllItems()[0]!.id).toBe(id)
   expect(library.togglePin(id)).toMatchObject({ isPinned: false })
   expect(library.toggleFavorite('gone')).toBeNull()

@@ -1,7 +1,8 @@
 import type { ClipboardItem, ItemMetadata } from '../../packages/shared/clip.ts'
-import { collectionIdsForHash, parseMetadata, rowToItem } from './clip-records.ts'
+import { contentOf } from './clip-content.ts'
+import { itemOfRow, parseMetadata } from './clip-records.ts'
 import { getItem } from './clip-reads.ts'
-import { clipRow, updateClip, type ClipColumns } from './clip-table.ts'
+import { clipRow, updateClip, type ClipColumns, type StoredClip } from './clip-table.ts'
 import { mediaColumns, searchColumns } from './derived-columns.ts'
 import { removeImageFile, writeImageFromDataUrl } from './image-files.ts'
 import { forgetMovedTexts, openTexts, sealTexts, type ClipTexts } from './sensitive-texts.ts'
@@ -13,22 +14,24 @@ import type { Store } from './store.ts'
  */
 export function storeMetadata(
   store: Store,
-  row: ClipColumns,
+  row: StoredClip,
   texts: ClipTexts,
   metadata: ItemMetadata,
   others: Partial<ClipColumns> = {},
-): void {
-  const content = row.type === 'image' ? '' : store.cipher.decrypt(row.content)
+): StoredClip {
+  const content = row.type === 'image' ? '' : contentOf(store, row.id)
   const media = mediaColumns(row.type, content, texts, metadata)
   const sealed = sealTexts(store, texts, metadata)
-  updateClip(store, row.id, {
+  const changed = {
     ...sealed,
     ...searchColumns(row.type, content, metadata),
     is_image: Math.max(row.is_image, media.is_image),
     is_video: Math.max(row.is_video, media.is_video),
     ...others,
-  })
+  }
+  updateClip(store, row.id, changed, row)
   forgetMovedTexts(store, row.id, row, sealed)
+  return { ...row, ...changed }
 }
 
 /** With `affectsSearch` false the columns that searches read stay as they are. */
@@ -60,14 +63,14 @@ export function enrichSource(
   const row = clipRow(store, id)
   if (!row) return null
   const stored = openTexts(store, row)
-  storeMetadata(
+  const enriched = storeMetadata(
     store,
     row,
     stored ?? row,
     { ...stored?.metadata, ...patch },
     { source_app: sourceApp ?? row.source_app },
   )
-  return rowToItem(store, clipRow(store, id)!, collectionIdsForHash(store, row.hash))
+  return itemOfRow(store, enriched)
 }
 
 export function setItemContent(store: Store, id: string, content: string): void {

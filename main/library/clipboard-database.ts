@@ -113,6 +113,7 @@ export class ClipboardDatabase {
   readonly getCaptionedImages = this.on(reads.getCaptionedImages)
   readonly getFileItems = this.on(reads.getFileItems)
   readonly hasItemWithHash = this.on(reads.hasItemWithHash)
+  readonly isLive = this.on(reads.isLive)
   readonly getHashForId = this.on(records.getHashForId)
   readonly getAllItemIds = this.on(reads.getAllItemIds)
   readonly countItemsSince = this.on(reads.countItemsSince)

@@ -10,10 +10,11 @@ const SCRIPT = `
   const { renameSync, rmSync, writeFileSync } = require('node:fs')
   const { engine, task, path, target } = workerData
   const answer = async () => {
-    const db = new (require(engine))(path, { readonly: task !== 'forgetIndex', fileMustExist: true })
+    const db = new (require(engine))(path, { readonly: task !== 'forgetIndex' && task !== 'moveLog', fileMustExist: true })
     try {
       if (task === 'readSchema') return db.prepare('SELECT count(*) FROM sqlite_schema').pluck().get()
       if (task === 'quickCheck') return db.pragma('quick_check').map((row) => row.quick_check)
+      if (task === 'moveLog') return db.pragma('wal_checkpoint(PASSIVE)') && undefined
       if (task === 'forgetIndex')
         return db.exec('DROP TRIGGER IF EXISTS items_ai; DROP TRIGGER IF EXISTS items_ad; DROP TRIGGER IF EXISTS items_au') && 0
       const unfinished = target + '.part'
@@ -40,6 +41,8 @@ interface Tasks {
   readSchema: number
   /** What is wrong with the file, or "ok" alone. */
   quickCheck: string[]
+  /** Moves what was written from the log into the file, and waits for the disk. */
+  moveLog: void
   /** Stops the upkeep of the full-text index; the next start builds it anew. */
   forgetIndex: void
   /** Copies the whole library into the file `target`, which is then there whole or not at all. */

@@ -4,6 +4,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { ClipboardItem, ItemMetadata } from '../../packages/shared/clip.ts'
 import { dataUrlBytes } from '../core/pictures.ts'
 import { writeWholeFile } from '../core/whole-files.ts'
+import { contentOf } from './clip-content.ts'
 import { parseMetadata } from './clip-records.ts'
 import { clipRow, updateClip } from './clip-table.ts'
 import { makeCardThumbnail } from './prepared-picture.ts'
@@ -102,7 +103,7 @@ export function offloadImageToDisk(store: Store, id: string, thumbnail?: string 
   const row = clipRow(store, id)
   const clip = row?.type === 'image' ? openTexts(store, row) : null
   if (!row || !clip || clip.metadata.imagePath) return false
-  const content = store.cipher.decrypt(row.content)
+  const content = contentOf(store, row.id)
   const imagePath = content.startsWith('data:image/') ? writeImageFromDataUrl(store, id, content) : null
   if (!imagePath) return false
   const metadata: ItemMetadata = { ...clip.metadata, imagePath }
@@ -155,6 +156,6 @@ function removeUnfinishedFiles(store: Store): void {
 async function missingThumbnail(store: Store, id: string): Promise<string | null> {
   const row = clipRow(store, id)
   if (!row || typeof parseMetadata(store, row.metadata).thumbnail === 'string') return null
-  const picture = dataUrlBytes(store.cipher.decrypt(row.content))
+  const picture = dataUrlBytes(contentOf(store, row.id))
   return picture && makeCardThumbnail(picture)
 }

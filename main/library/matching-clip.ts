@@ -1,7 +1,8 @@
 import type { ClipType, ItemMetadata } from '../../packages/shared/clip.ts'
 import { isFreshImageRecapture, isNearDuplicateImageHash } from '../../packages/shared/image-identity.ts'
+import { contentOf } from './clip-content.ts'
 import { parseMetadata } from './clip-records.ts'
-import { clipRow, type ClipColumns } from './clip-table.ts'
+import { clipRow, STORED_COLUMNS, type StoredClip } from './clip-table.ts'
 import { readImageAsDataUrl } from './image-files.ts'
 import { textOf } from './metadata-values.ts'
 import type { Store } from './store.ts'
@@ -27,16 +28,16 @@ export function findExistingUpsertRow(
   hash: string,
   metadata: ItemMetadata,
   { remote = false, content = '', createdAt, now = Date.now() }: MatchOptions,
-): ClipColumns | undefined {
+): StoredClip | undefined {
   // A copy of something that lies in the bin is a new clip; an echo from the cloud must not bring the old one back.
-  const byHash = store.all<ClipColumns>(
+  const byHash = store.all<StoredClip>(
     remote
-      ? `SELECT * FROM clipboard_items WHERE hash = ? ORDER BY deleted_at IS NOT NULL, updated_at DESC LIMIT ${OF_ONE_HASH}`
-      : `SELECT * FROM clipboard_items WHERE hash = ? AND deleted_at IS NULL ORDER BY updated_at DESC LIMIT ${OF_ONE_HASH}`,
+      ? `SELECT ${STORED_COLUMNS} FROM clipboard_items WHERE hash = ? ORDER BY deleted_at IS NOT NULL, updated_at DESC LIMIT ${OF_ONE_HASH}`
+      : `SELECT ${STORED_COLUMNS} FROM clipboard_items WHERE hash = ? AND deleted_at IS NULL ORDER BY updated_at DESC LIMIT ${OF_ONE_HASH}`,
     hash,
   )
   // Different pictures can share a key: plain ones do, such as two colours.
-  const isSame = (row: ClipColumns) =>
+  const isSame = (row: StoredClip) =>
     isFreshImageRecapture(row.created_at, now) || imageRowHasSameBytes(store, row, content)
   const same = remote || type !== 'image' ? byHash[0] : byHash.find(isSame)
   if (same || type !== 'image') return same
@@ -57,7 +58,7 @@ export function findExistingUpsertRow(
 }
 
 const recentImages = (store: Store) =>
-  store.all<Pick<ClipColumns, 'id' | 'hash' | 'created_at' | 'updated_at'>>(`
+  store.all<Pick<StoredClip, 'id' | 'hash' | 'created_at' | 'updated_at'>>(`
     SELECT id, hash, created_at, updated_at FROM clipboard_items
     WHERE type = 'image' AND deleted_at IS NULL ORDER BY updated_at DESC LIMIT ${RECENT_IMAGES}`)
 
@@ -68,10 +69,9 @@ export function dataUrlPayload(value: unknown): string | null {
   return comma < 0 ? null : value.slice(comma + 1).replace(/\s+/g, '') || null
 }
 
-export function imageRowHasSameBytes(store: Store, row: ClipColumns, incoming: string): boolean {
+export function imageRowHasSameBytes(store: Store, row: StoredClip, incoming: string): boolean {
   const payload = dataUrlPayload(incoming)
   if (!payload) return false
-  const content = store.cipher.decrypt(row.content)
-  const stored = content || readImageAsDataUrl(store, parseMetadata(store, row.metadata).imagePath)
+  const stored = contentOf(store, row.id) || readImageAsDataUrl(store, parseMetadata(store, row.metadata).imagePath)
   return dataUrlPayload(stored) === payload
 }

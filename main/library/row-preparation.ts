@@ -1,7 +1,8 @@
 import type { ItemMetadata } from '../../packages/shared/clip.ts'
 import { detectColor } from '../../packages/shared/colors.ts'
 import { detectEntities, entityKindList } from '../../packages/shared/entities.ts'
-import { updateClip, type ClipColumns } from './clip-table.ts'
+import { contentOf } from './clip-content.ts'
+import { STORED_COLUMNS, updateClip, type StoredClip } from './clip-table.ts'
 import { storeMetadata } from './clip-updates.ts'
 import { computeEntityKinds, deviceColumns, searchColumns } from './derived-columns.ts'
 import { MASK, openTexts, sealTexts } from './sensitive-texts.ts'
@@ -9,13 +10,16 @@ import { eachClip, startPass } from './slices.ts'
 import type { Store } from './store.ts'
 
 /** Rows leave the condition as they are prepared, so the next ones are always the first. */
-function* unprepared(store: Store, condition: string): Generator<ClipColumns> {
+function* unprepared(store: Store, condition: string): Generator<StoredClip> {
   for (let last = ''; ;) {
     const rows = store.all<{ id: string }>(`SELECT id FROM clipboard_items WHERE ${condition} LIMIT 50`)
     if (rows.length === 0 || rows[0]!.id === last) return
     last = rows[0]!.id
     for (const { id } of rows) {
-      const row = store.get<ClipColumns>(`SELECT * FROM clipboard_items WHERE id = ? AND ${condition}`, id)
+      const row = store.get<StoredClip>(
+        `SELECT ${STORED_COLUMNS} FROM clipboard_items WHERE id = ? AND ${condition}`,
+        id,
+      )
       if (row) yield row
     }
   }
@@ -30,7 +34,7 @@ function* prepareSearch(store: Store) {
   for (const row of unprepared(store, 'search_index_version < 1')) {
     const clip = openTexts(store, row)
     if (clip) storeMetadata(store, row, clip, clip.metadata)
-    else updateClip(store, row.id, searchColumns(row.type, store.cipher.decrypt(row.content), {}))
+    else updateClip(store, row.id, searchColumns(row.type, contentOf(store, row.id), {}))
     yield
   }
 }
@@ -55,9 +59,9 @@ function* prepareDevices(store: Store) {
   }
 }
 
-function detectIn(store: Store, row: ClipColumns, metadata: ItemMetadata): ItemMetadata | null {
+function detectIn(store: Store, row: StoredClip, metadata: ItemMetadata): ItemMetadata | null {
   if (!['text', 'url', 'code', 'html'].includes(row.type)) return null
-  const content = store.cipher.decrypt(row.content)
+  const content = contentOf(store, row.id)
   const text = row.type === 'html' && typeof metadata.plainText === 'string' ? metadata.plainText : content
   const color = row.type === 'text' || row.type === 'code' ? detectColor(text) : null
   const entities = detectEntities(text)

@@ -1,6 +1,7 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
-import type { ClipColumns } from './clip-table.ts'
+import { STORED_COLUMNS, type StoredClip } from './clip-table.ts'
 import type { Store } from './store.ts'
+import { waitForLog } from './write-log.ts'
 
 /** A copy or a keystroke never waits much longer than this for background work. */
 const SLICE_MS = 6
@@ -12,6 +13,7 @@ const SLICE_MS = 6
 export async function inSlices<Result>(store: Store, pass: Generator<void, Result>): Promise<Result | undefined> {
   // Storing what was written can take longer than writing it: the time left for the work follows from the last slice.
   for (let workMs = SLICE_MS / 4; ;) {
+    await waitForLog(store)
     await (store.nextSlice = store.nextSlice.then(() => nextTurn()))
     if (!store.db.open) return undefined
     const start = performance.now()
@@ -37,7 +39,7 @@ const PAGE = 200
  * The clips that meet a condition, newest inserted first. Each is read when its turn comes, since anything may have
  * changed it between two slices. Undefined stands for a clip passed over: a pass can pause there too.
  */
-export function* eachClip(store: Store, condition: string): Generator<ClipColumns | undefined> {
+export function* eachClip(store: Store, condition: string): Generator<StoredClip | undefined> {
   for (let before = Number.MAX_SAFE_INTEGER; ;) {
     const page = store.all<{ rowid: number }>(
       `SELECT rowid FROM clipboard_items NOT INDEXED WHERE rowid < ? ORDER BY rowid DESC LIMIT ${PAGE}`,
@@ -46,6 +48,9 @@ export function* eachClip(store: Store, condition: string): Generator<ClipColumn
     if (page.length === 0) return
     before = page.at(-1)!.rowid
     for (const { rowid } of page)
-      yield store.get<ClipColumns>(`SELECT * FROM clipboard_items WHERE rowid = ? AND ${condition}`, rowid)
+      yield store.get<StoredClip>(
+        `SELECT ${STORED_COLUMNS} FROM clipboard_items WHERE rowid = ? AND ${condition}`,
+        rowid,
+      )
   }
 }

@@ -4,11 +4,12 @@ import type { ClipboardListItem } from '../../packages/shared/clip.ts'
 import type { CollectionMembership } from '../../packages/shared/search-filters.ts'
 import type { AtRestCipher } from './at-rest-cipher.ts'
 import type { MetadataFacts } from './metadata-facts.ts'
+import { tendLog } from './write-log.ts'
 
 export type SqlValue = string | number | bigint | Buffer | null
 
-/** Small steps: moving the engine's usual 1000 pages into the file takes 20 ms, in the middle of storing a copy. */
-const CHECKPOINT_PAGES = 250
+/** A thread moves written pages into the file long before the engine would do it itself, while everything waits. */
+const CHECKPOINT_PAGES = 16_000
 /** How long a write waits for another thread's. */
 const BUSY_MS = 5000
 /** Filters and rules combine into many statements; beyond this the compiled ones are forgotten. */
@@ -28,6 +29,12 @@ export class Store {
   readonly waitingMemberships = new Map<string, CollectionMembership>()
   /** By row; whoever writes a row's metadata forgets its facts. */
   readonly metadataFacts = new Map<number, MetadataFacts>()
+  /** The last long text that was stored or read. */
+  longText: { id: string; content: string; timer: NodeJS.Timeout } | null = null
+  /** Something was written that is not safely on the disk yet. */
+  logTimer: NodeJS.Timeout | null = null
+  /** A thread is moving what was written into the file. */
+  movingLog: Promise<void> | null = null
   /** Comes when background work may hold the event loop again. */
   nextSlice: Promise<void> = Promise.resolve()
   /** Waits for the writing to pause. */
@@ -81,6 +88,7 @@ export class Store {
 
   /** Answers how many rows changed. */
   run(sql: string, ...values: SqlValue[]): number {
+    tendLog(this)
     return this.statement(sql).run(...values).changes
   }
 

@@ -1,6 +1,6 @@
 import { repairedClipUpdatedAt } from '../../packages/shared/clip-timeline.ts'
 import { parseMetadata } from './clip-records.ts'
-import { updateClip, type ClipColumns } from './clip-table.ts'
+import { updateClip, type StoredClip } from './clip-table.ts'
 import { eachClip, inSlices } from './slices.ts'
 import type { Store } from './store.ts'
 
@@ -22,6 +22,6 @@ function* deflate(store: Store) {
   return repaired
 }
 
-function earnedPlace(store: Store, row: ClipColumns): number | null {
+function earnedPlace(store: Store, row: StoredClip): number | null {
   return repairedClipUpdatedAt(row.updated_at, row.created_at, parseMetadata(store, row.metadata).contentEventAt)
 }

@@ -4,8 +4,9 @@ import { repairedClipUpdatedAt } from '../../packages/shared/clip-timeline.ts'
 import { normalizeCopyCount } from '../../packages/shared/image-identity.ts'
 import { clipShelfRecency } from '../../packages/shared/shelf-rules.ts'
 import { computeClipHash } from '../core/content-hash.ts'
-import { collectionIdsForHash, rowToItem } from './clip-records.ts'
-import { clipRow, insertClip, updateClip, type ClipColumns } from './clip-table.ts'
+import { contentOf, LONG_TEXT, rememberContent } from './clip-content.ts'
+import { itemOfRow } from './clip-records.ts'
+import { clipRow, insertClip, updateClip, type StoredClip } from './clip-table.ts'
 import { deviceColumns, mediaColumns, searchColumns } from './derived-columns.ts'
 import { findExistingUpsertRow } from './matching-clip.ts'
 import { recordOf, textOf } from './metadata-values.ts'
@@ -19,6 +20,8 @@ export type UpsertInput = Partial<Omit<ClipboardItem, 'copyCount' | 'collectionI
   remote?: boolean
   /** The picture lies in the file that `metadata.imagePath` names already: a new row keeps no second one. */
   isOffloaded?: boolean
+  /** The content sealed beforehand, by `sealAhead`. */
+  sealedContent?: string
 }
 
 const timeOf = (value: unknown, now: number) => (typeof value === 'number' && Number.isFinite(value) ? value : now)
@@ -40,6 +43,7 @@ function readInput(input: UpsertInput, now: number) {
     id: textOf(input.id) || randomUUID(),
     hash: textOf(input.hash) || computeClipHash(type, content),
     isOffloaded: input.isOffloaded === true,
+    sealedContent: input.sealedContent,
     createdAt: timeOf(input.createdAt, now),
     updatedAt: timeOf(input.updatedAt, now),
     isFavorite: input.isFavorite ? 1 : 0,
@@ -56,27 +60,31 @@ type Incoming = ReturnType<typeof readInput>
  */
 export function upsertItem(store: Store, input: UpsertInput, now = Date.now()): ClipboardItem {
   const clip = readInput(input, now)
-  const id = store.transaction(() => {
+  const { row, content } = store.transaction(() => {
     const stored = findExistingUpsertRow(store, clip.type, clip.hash, clip.metadata, {
       remote: clip.remote,
       content: clip.content,
       createdAt: clipShelfRecency(clip),
       now,
     })
-    if (!stored) insert(store, clip)
-    else if (clip.remote) mergeFromCloud(store, stored, clip)
+    if (!stored) return { row: insert(store, clip), content: clip.isOffloaded ? '' : clip.content }
+    if (clip.remote) mergeFromCloud(store, stored, clip)
     else countCopy(store, stored, now, clip.sourceApp)
-    return stored?.id ?? clip.id
+    return { row: clipRow(store, stored.id)!, content: sameContent(store, stored, clip) }
   })
-  const row = clipRow(store, id)!
-  return rowToItem(store, row, collectionIdsForHash(store, row.hash))
+  rememberContent(store, row.id, content)
+  return itemOfRow(store, row, content)
 }
 
-function insert(store: Store, clip: Incoming): void {
-  insertClip(store, {
+/** What the row holds. A long text is known by its hash faster than it is opened. */
+const sameContent = (store: Store, { id, type, hash }: StoredClip, { content }: Incoming) =>
+  content.length >= LONG_TEXT && computeClipHash(type, content) === hash ? content : contentOf(store, id)
+
+function insert(store: Store, clip: Incoming) {
+  const row = {
     id: clip.id,
     type: clip.type,
-    content: store.cipher.encrypt(clip.isOffloaded ? '' : clip.content),
+    content: clip.isOffloaded ? '' : (clip.sealedContent ?? store.cipher.encrypt(clip.content)),
     ...sealTexts(store, clip, clip.metadata),
     is_favorite: clip.isFavorite,
     is_pinned: clip.isPinned,
@@ -88,11 +96,13 @@ function insert(store: Store, clip: Incoming): void {
     ...mediaColumns(clip.type, clip.content, clip, clip.metadata),
     ...searchColumns(clip.type, clip.content, clip.metadata),
     ...deviceColumns(clip.metadata),
-  })
+  }
+  insertClip(store, row)
+  return row
 }
 
 /** The same content was copied again: it counts once more and moves to the front, and stays what it was. */
-function countCopy(store: Store, row: ClipColumns, now: number, sourceApp: string | null): void {
+function countCopy(store: Store, row: StoredClip, now: number, sourceApp: string | null): void {
   const stored = openTexts(store, row)
   updateClip(store, row.id, {
     copy_count: row.copy_count + 1,
@@ -107,13 +117,13 @@ export function bumpItem(store: Store, id: string, now = Date.now()): ClipboardI
   const row = clipRow(store, id)
   if (!row) return null
   countCopy(store, row, now, null)
-  return rowToItem(store, clipRow(store, id)!, collectionIdsForHash(store, row.hash))
+  return itemOfRow(store, clipRow(store, id)!)
 }
 
 const isInflated = (updatedAt: number, copiedAt: number) => repairedClipUpdatedAt(updatedAt, copiedAt) !== null
 
 /** Joins what another device knows of a clip with what is known here; neither side loses anything to the other. */
-function mergeFromCloud(store: Store, row: ClipColumns, clip: Incoming): void {
+function mergeFromCloud(store: Store, row: StoredClip, clip: Incoming): void {
   const stored = openTexts(store, row)
   const before = stored?.metadata ?? {}
   const here = clipShelfRecency({ createdAt: row.created_at, metadata: before })
@@ -146,7 +156,7 @@ function mergeFromCloud(store: Store, row: ClipColumns, clip: Incoming): void {
     JSON.stringify(metadata) === JSON.stringify(before)
   if (isSame) return
 
-  const content = clip.content || (row.type === 'image' ? '' : store.cipher.decrypt(row.content))
+  const content = clip.content || (row.type === 'image' ? '' : contentOf(store, row.id))
   const media = mediaColumns(row.type, content, texts, metadata)
   const device = deviceColumns(metadata)
   const sealed = sealTexts(store, texts, metadata)

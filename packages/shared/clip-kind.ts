@@ -147,7 +147,10 @@ const TWO_LINES_END_WITH_SEMICOLON = /;[ \t]*$[^]*?;[ \t]*$/m
 /** Reads the whole text, however long: a long source file may begin with pages of comments. */
 export function looksLikeCode(text: string): boolean {
   if (!text.includes('\n')) return false
-  if (SCRIPT_LINE.test(text) || ARROW_BODY.test(text) || KEYWORD_LINE.test(text)) return true
+  // Looking for two characters costs nothing beside a pattern.
+  if (text.includes('#!') && SCRIPT_LINE.test(text)) return true
+  if (text.includes('=>') && ARROW_BODY.test(text)) return true
+  if (KEYWORD_LINE.test(text)) return true
   const brace = text.indexOf('{')
   return brace !== -1 && text.includes('}', brace) && TWO_LINES_END_WITH_SEMICOLON.test(text)
 }

@@ -1,9 +1,11 @@
 import type { Clipboard, ClipboardFlavours, ClipboardSnapshot } from '../clipboard.ts'
 import { Emitter } from '../events.ts'
+import { utf8Text } from '../utf8-text.ts'
 import type { HelperProcess } from './helper-process.ts'
 
 class LinuxSnapshot implements ClipboardSnapshot {
   readonly #loaded = new Map<string, Buffer>()
+  readonly #texts = new Map<string, string>()
 
   constructor(
     readonly serial: number,
@@ -13,11 +15,19 @@ class LinuxSnapshot implements ClipboardSnapshot {
 
   digest = (format: string) => (Object.hasOwn(this.digests, format) ? this.digests[format] : undefined)
   bytes = (format: string) => this.#loaded.get(format) ?? Buffer.alloc(0)
-  text = () => this.bytes('text/plain').toString('utf8')
-  html = () => this.bytes('text/html').toString('utf8')
+  text = () => this.#decoded('text/plain')
+  html = () => this.#decoded('text/html')
+
+  /** Once: many rules ask for the text, and megabytes of it take milliseconds each time. */
+  #decoded(format: string): string {
+    const text = this.#texts.get(format) ?? utf8Text(this.bytes(format))
+    this.#texts.set(format, text)
+    return text
+  }
 
   take(format: string, { buffer, byteOffset, length }: Uint8Array): void {
     this.#loaded.set(format, Buffer.from(buffer as ArrayBuffer, byteOffset, length))
+    this.#texts.delete(format)
   }
 }
 

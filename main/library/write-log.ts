@@ -1,0 +1,45 @@
+import { open } from 'node:fs/promises'
+import { workOnDatabase } from './database-thread.ts'
+import type { Store } from './store.ts'
+
+/** So many pages make moving them worth a thread: some 4 MB. */
+const MANY_PAGES = 1000
+const TEND_AFTER_MS = 5000
+
+/**
+ * The engine writes into a log first. Moving that into the library's file waits for the disk, which can take tenths of
+ * a second: the engine would do it in the middle of storing a copy, here a thread does it.
+ */
+function moveLog(store: Store): Promise<void> {
+  store.movingLog ??= workOnDatabase('moveLog', store.db.name)
+    .catch((error: Error) => console.warn(`[library] the log was not moved: ${error.message}`))
+    .finally(() => (store.movingLog = null))
+  return store.movingLog
+}
+
+/** Written pages that are not in the library's file yet. */
+function pagesInLog(store: Store): number {
+  const [{ log, checkpointed }] = store.db.pragma('wal_checkpoint(NOOP)') as [{ log: number; checkpointed: number }]
+  return log - checkpointed
+}
+
+/** To be awaited now and then by whoever writes much: the log would grow without end. */
+export async function waitForLog(store: Store): Promise<void> {
+  if (store.db.open && pagesInLog(store) >= 2 * MANY_PAGES) await moveLog(store)
+}
+
+/** Brings what was written onto the disk, so that a power cut takes no more than the last seconds. */
+async function saveLog(store: Store): Promise<void> {
+  const log = await open(`${store.db.name}-wal`, 'r+')
+  await log.sync().finally(() => log.close())
+}
+
+/** To be called with every write: looks after the log a little later. */
+export function tendLog(store: Store): void {
+  store.logTimer ??= setTimeout(() => {
+    store.logTimer = null
+    if (!store.db.open) return
+    const tended = pagesInLog(store) >= MANY_PAGES ? moveLog(store) : saveLog(store)
+    tended.catch((error: Error) => console.warn(`[library] the log was not saved: ${error.message}`))
+  }, TEND_AFTER_MS).unref()
+}
