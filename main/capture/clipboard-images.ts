@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto'
 import type { CapturedClip, ImageExif, ItemMetadata } from '../../packages/shared/clip.ts'
+import { isVectorPicture } from '../../packages/shared/clip-media.ts'
 import { computeClipHashFromBytes } from '../core/content-hash.ts'
 import { asPng, encodePng, pictureSize, pngDataUrl, type PictureSize } from '../core/pictures.ts'
 import { stableImageHash } from '../library/prepared-picture.ts'
@@ -144,7 +145,8 @@ async function clipFromDataUrls(text: string): Promise<CapturedClip | null> {
   const content = `data:${image.mime};base64,${image.b64}`
   const bytes = Buffer.from(image.b64, 'base64')
   const described = (await describePicture(bytes)) ?? { width: 0, height: 0 }
-  return imageClip(content, { thumbnail: content, ...described, size: bytes.length, fromText: true })
+  const thumbnail = isVectorPicture(content) ? {} : { thumbnail: content }
+  return imageClip(content, { ...thumbnail, ...described, size: bytes.length, fromText: true })
 }
 
 async function clipFromBareBase64(text: string): Promise<CapturedClip | null> {

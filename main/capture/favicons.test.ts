@@ -1,6 +1,14 @@
+import sharp from 'sharp'
 import { expect, it } from 'vitest'
 import { processorTime } from '../../test/processor-time.ts'
-import { decodeDataIcon, fetchSiteFavicon, parseIconLinks, sniffImageMime, type Fetcher } from './favicons.ts'
+import {
+  decodeDataIcon,
+  drawnIcon,
+  fetchSiteFavicon,
+  parseIconLinks,
+  sniffImageMime,
+  type Fetcher,
+} from './favicons.ts'
 
 const PNG = Buffer.from('\x89PNG and more', 'latin1')
 const base = 'https://example.com/start/'
@@ -92,4 +100,15 @@ it('reads inline icons', () => {
     'data:image/png;base64,QUJDREVG',
   ])
     expect(decodeDataIcon(href)).toBeNull()
+})
+
+it('draws vector icons itself, and sharp', async () => {
+  const vector = (inner: string) => ({
+    data: Buffer.from(`<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 16 8">${inner}</svg>`),
+    mime: 'image/svg+xml',
+  })
+  const drawn = await drawnIcon(vector('<path d="M0 0h16v8z"/>'))
+  expect(drawn?.mime).toBe('image/png')
+  expect(await sharp(drawn!.data).metadata()).toMatchObject({ width: 128, height: 64 })
+  expect(await drawnIcon(vector('<path'))).toBeNull()
 })

@@ -1,4 +1,6 @@
 import { normalizeSiteDomain } from '../../packages/shared/source-identity.ts'
+import { drawVector } from '../core/pictures.ts'
+import { ICON_PX } from './app-icons-mac.ts'
 import { safeFetch } from './guarded-fetch.ts'
 
 const HTML_MAX_BYTES = 128 * 1024
@@ -99,6 +101,16 @@ export async function fetchIcon(fetcher: Fetcher, url: string, deadline: number)
   if (/^data:/i.test(url)) return decodeDataIcon(url)
   const answer = await fetcher(url, { accept: 'image/*,*/*;q=0.5', maxBytes: ICON_MAX_BYTES, deadline })
   return answer?.status === 200 ? iconOf(answer.body) : null
+}
+
+/**
+ * An icon that any web view draws in no time: a site's vector picture could keep one busy for hours. Null for one that
+ * cannot be drawn.
+ */
+export async function drawnIcon(icon: Icon | null): Promise<Icon | null> {
+  if (icon?.mime !== 'image/svg+xml') return icon
+  const data = await drawVector(icon.data, ICON_PX)
+  return data && { data: Buffer.from(data), mime: 'image/png' }
 }
 
 /** The icon that a site shows of itself. Never rejects. */

@@ -13,9 +13,10 @@ export interface EncodedPicture extends PictureSize {
   bytes: Buffer
 }
 
-async function open(bytes: Uint8Array) {
+/** Vector pictures are drawn at 72 points an inch unless told otherwise. */
+async function open(bytes: Uint8Array, density?: number) {
   const sharp = await loadSharp()
-  return sharp(bytes, { limitInputPixels: MAX_PIXELS, failOn: 'none' }).rotate()
+  return sharp(bytes, { limitInputPixels: MAX_PIXELS, failOn: 'none', density }).rotate()
 }
 
 /** The size of a picture as it is shown, or null for bytes that are no picture. */
@@ -61,6 +62,19 @@ export const encodeJpeg = (bytes: Uint8Array, maxSide: number, quality: number) 
 
 /** A PNG whose longer side is at most `maxSide`; null when the bytes are no picture. */
 export const encodePng = (bytes: Uint8Array, maxSide = Number.MAX_SAFE_INTEGER) => encode(bytes, maxSide)
+
+/** A vector picture as a PNG whose longer side is `side`; null when drawing it would go beyond all measure. */
+export async function drawVector(bytes: Uint8Array, side: number): Promise<Uint8Array | null> {
+  const size = await pictureSize(bytes)
+  if (!size) return null
+  const density = Math.min(10_000, Math.max(1, (72 * side) / Math.max(size.width, size.height)))
+  const drawing = await open(bytes, density)
+  try {
+    return await drawing.resize(side, side, { fit: 'inside' }).png().toBuffer()
+  } catch {
+    return null // As for any other picture that does not decode.
+  }
+}
 
 /** The picture as every program takes it. A PNG stays as it is, with all that it says beside its pixels. */
 export async function asPng(bytes: Uint8Array): Promise<Uint8Array | null> {

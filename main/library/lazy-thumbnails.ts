@@ -34,7 +34,7 @@ async function addThumbnail(store: Store, id: string): Promise<void> {
     if (!store.db.open) return
     // A failure is remembered, so that the next list does not try again; the next start does.
     mergeItemMetadata(store, id, thumbnail ? { thumbnail } : { thumbnailError: true }, false)
-    const card = thumbnail && getListItem(store, id)
+    const card = getListItem(store, id)
     if (card) store.onListItemUpdated?.(card)
   } catch (error) {
     console.warn(`[thumbnails] ${(error as Error).message}`)

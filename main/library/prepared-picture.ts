@@ -1,4 +1,5 @@
 import type { ClipType, ItemMetadata } from '../../packages/shared/clip.ts'
+import { isVectorPicture } from '../../packages/shared/clip-media.ts'
 import { dhashFromBgra } from '../../packages/shared/image-identity.ts'
 import { addCrashBreadcrumb, isCrashSafeMode } from '../core/crash-reporting.ts'
 import { dataUrlBytes, encodeJpeg, jpegDataUrl, pictureGrid } from '../core/pictures.ts'
@@ -34,5 +35,6 @@ export async function normalizeImageMetadata(
   const picture = dataUrlBytes(content)
   const thumbnail = picture && (await makeCardThumbnail(picture))
   if (thumbnail) return { ...metadata, thumbnail }
+  if (isVectorPicture(content)) return { ...metadata, thumbnailError: true }
   return content.length < MAX_UNDECODED ? { ...metadata, thumbnail: content } : metadata
 }

@@ -8,7 +8,7 @@ import {
   installClipMediaProtocol,
   setClipMediaIconHandler,
 } from '../capture/clip-media-scheme.ts'
-import { fetchSiteFavicon } from '../capture/favicons.ts'
+import { drawnIcon, fetchSiteFavicon } from '../capture/favicons.ts'
 import { createSourceIconStore, handleIconRequest } from '../capture/source-icon-store.ts'
 
 /** Serves local videos and the icons of applications and sites to the pages. */
@@ -22,7 +22,7 @@ export function serveClipMedia({ app, media, dialogs }: Desktop): void {
       const icon = await dialogs.fileIcon(path)
       return icon ? Buffer.from(icon) : null
     },
-    fetchSiteIcon: (domain) => fetchSiteFavicon(domain),
+    fetchSiteIcon: async (domain) => drawnIcon(await fetchSiteFavicon(domain)),
   })
   setClipMediaIconHandler((url) => handleIconRequest(icons, url))
 }

@@ -64,10 +64,16 @@ export function isHttpOrDataImage(value: string): boolean {
   return /^(?:https?:|data:image\/)/i.test(value)
 }
 
+/**
+ * A kilobyte of vector picture can take a web view hours and gigabytes to draw. Pages draw none of a clip that the core
+ * could not make a thumbnail of, within its limits.
+ */
+export const isVectorPicture = (address: string): boolean => /^\s*data:image\/svg/i.test(address)
+
 /** The address of a picture that can stand for the clip. */
 export function clipVisualThumbnail(item: ClipMediaFields): string | null {
   const thumbnail = trimmedText(item.metadata.thumbnail)
-  return isHttpOrDataImage(thumbnail) ? thumbnail : videoLinkThumbnailUrl(clipUrl(item))
+  return isHttpOrDataImage(thumbnail) && !isVectorPicture(thumbnail) ? thumbnail : videoLinkThumbnailUrl(clipUrl(item))
 }
 
 /** Clips with a picture that AI can describe. */

@@ -3,6 +3,7 @@ import type { ClipboardListItem } from '../../packages/shared/clip.ts'
 import { useAppStore } from '../store/app-store.ts'
 import { IconButton } from '../ui/button.tsx'
 import { CloseIcon } from '../ui/icons.tsx'
+import { cardFacts } from './card/card-facts.ts'
 import { ClipBoundary } from './card/clip-boundary.tsx'
 import { useFullImage } from './preview/preview-media.ts'
 import { TextPreview } from './preview/text-preview.tsx'
@@ -11,7 +12,7 @@ import './preview/clip-preview.css'
 
 function Preview({ item, onClose }: { item: ClipboardListItem; onClose: () => void }) {
   const fullImage = useFullImage(item)
-  const image = item.type === 'image' && (fullImage || item.metadata.thumbnail || item.content)
+  const image = item.type === 'image' && (fullImage || cardFacts(item).picture)
   const view = image ? 'image' : isPlayableVideoClip(item) || isVideoFileClip(item) ? 'video' : 'text'
   return (
     // Escape and Space close it, as the shelf's own keys.

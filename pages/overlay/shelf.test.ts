@@ -223,3 +223,15 @@ test('a clip that cannot be drawn leaves the others there, and can be deleted', 
   expect(core.callsOf('diagnostics:rendererError')).toHaveLength(1)
   await close()
 })
+
+test('draws no vector picture that the core could not draw', async () => {
+  const svg = 'data:image/svg+xml;base64,PHN2ZyB4bWxucz0iaHR0cDovL3d3dy53My5vcmcvMjAwMC9zdmciLz4='
+  const [clip, ...others] = sampleClips()
+  const picture = { ...clip!, type: 'image' as const, content: svg, metadata: { thumbnailError: true } }
+  const { page, press, close } = await openShelf({ clips: [picture, ...others] })
+  await page.getByRole('img', { name: 'Image preview unavailable' }).waitFor()
+  await press('ArrowLeft', 'Space')
+  await page.getByRole('dialog', { name: 'Preview' }).waitFor()
+  expect(await page.locator('img[src^="data:image/svg"]').count()).toBe(0)
+  await close()
+})

@@ -17,7 +17,7 @@ import './card-body.css'
 
 function WaitingPanel({ item }: { item: ClipboardListItem }) {
   const progress = useClipProgressStore((state) => state.byId[item.id])
-  if (item.metadata.pendingImageError) return <MissingPicture />
+  if (item.metadata.pendingImageError || item.metadata.thumbnailError) return <MissingPicture />
   return (
     <div className="card-panel">
       <ClipLoadRing

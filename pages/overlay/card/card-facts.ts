@@ -1,5 +1,10 @@
 import type { ClipboardListItem } from '../../../packages/shared/clip.ts'
-import { clipLinkUrl, clipVisualThumbnail, isPlayableVideoClip } from '../../../packages/shared/clip-media.ts'
+import {
+  clipLinkUrl,
+  clipVisualThumbnail,
+  isPlayableVideoClip,
+  isVectorPicture,
+} from '../../../packages/shared/clip-media.ts'
 import { resolveUrlCardTitle } from '../../../packages/shared/page-titles.ts'
 import { isCaptureGhost } from '../capture-placeholder.ts'
 import { isPreviewDuplicateOfTitle } from '../card-texts.ts'
@@ -67,7 +72,8 @@ function textOf(item: ClipboardListItem): string | null {
 export function cardFacts(item: ClipboardListItem): CardFacts {
   const { type, metadata, content } = item
   const isPending = isPicturePending(item)
-  const picture = isPending ? null : clipVisualThumbnail(item) || (type === 'image' && content) || null
+  const ownPicture = type === 'image' && !isVectorPicture(content) && content
+  const picture = isPending ? null : clipVisualThumbnail(item) || ownPicture || null
   const isVideo = isPlayableVideoClip(item)
   const hasText = type !== 'image' && type !== 'file' && !metadata.color && !isVideo
   const body = picture

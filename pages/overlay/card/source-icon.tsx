@@ -1,4 +1,5 @@
 import { useMemo, useState, type ReactNode } from 'react'
+import { isVectorPicture } from '../../../packages/shared/clip-media.ts'
 import {
   DESKTOP_ICON_ORIGIN,
   resolveSourceIdentity,
@@ -17,7 +18,8 @@ export interface IconSource extends RecordedSource {
 /** Who a source is, the addresses that may have its icon, best first, and the letter that stands in for it. */
 export function sourceIconView({ legacyIcon, ...source }: IconSource) {
   const identity = resolveSourceIdentity(source)
-  return { identity, candidates: sourceIconCandidates(identity, 'desktop', legacyIcon), badge: identity.badge }
+  const inline = isVectorPicture(String(legacyIcon)) ? null : legacyIcon
+  return { identity, candidates: sourceIconCandidates(identity, 'desktop', inline), badge: identity.badge }
 }
 
 /** Sites draw their icons for white pages: on a dark card some would be black on black. */

@@ -1,5 +1,10 @@
 import { useEffect, useState } from 'react'
-import { clipLinkUrl, isVideoFileClip } from '../../../packages/shared/clip-media.ts'
+import {
+  clipLinkUrl,
+  clipVisualThumbnail,
+  isVectorPicture,
+  isVideoFileClip,
+} from '../../../packages/shared/clip-media.ts'
 import type { ClipboardListItem } from '../../../packages/shared/clip.ts'
 import type { ResolvedMedia } from '../../../packages/shared/vellumate-api.ts'
 import { extractYoutubeVideoId, youtubePreviewEmbedUrl } from '../../../packages/shared/youtube-links.ts'
@@ -29,8 +34,10 @@ function useAnswer<Answer>(key: string | null, ask: () => Promise<Answer>, revis
 }
 
 /** The picture of an image clip in full size, once it has come. */
-export function useFullImage({ id, type }: ClipboardListItem): string | null {
-  return useAnswer(type === 'image' ? id : null, () => core().clipboard.resolveImage(id)) ?? null
+export function useFullImage(item: ClipboardListItem): string | null {
+  const { id, type } = item
+  const picture = useAnswer(type === 'image' ? id : null, () => core().clipboard.resolveImage(id)) ?? ''
+  return isVectorPicture(picture) && !clipVisualThumbnail(item) ? null : picture || null
 }
 
 export interface PreviewMedia {
