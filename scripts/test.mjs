@@ -11,11 +11,12 @@ await buildStale().catch((error) => fail(`The program could not be built: ${erro
 
 const bin = (name) => join(root, 'node_modules/.bin', name)
 
-const run = (name, file, args, { quiet = true } = {}) =>
+const run = (name, file, args, { quiet = true, env = process.env } = {}) =>
   new Promise((resolve) => {
     let output = ''
     const child = spawn(file, args, {
       cwd: root,
+      env,
       stdio: ['ignore', quiet ? 'pipe' : 'inherit', quiet ? 'pipe' : 'inherit'],
     })
     child.stdout?.on('data', (text) => (output += text))
@@ -41,8 +42,9 @@ const checks = only.length
       run('format', bin('prettier'), ['--check', '--log-level=warn', '.']),
     ])
 
-const reports = mkdtempSync(join(tmpdir(), 'vellumate-tests-'))
-const report = join(reports, 'report.json')
+// Whatever tests leave behind lies in here too.
+const folder = mkdtempSync(join(tmpdir(), 'vellumate-tests-'))
+const report = join(folder, 'report.json')
 const args = [
   'run',
   '--passWithNoTests',
@@ -52,14 +54,17 @@ const args = [
   '--reporter=json',
   `--outputFile.json=${report}`,
 ]
-const ok = await run('tests', bin('vitest'), [...args, ...only], { quiet: false })
+const ok = await run('tests', bin('vitest'), [...args, ...only], {
+  quiet: false,
+  env: { ...process.env, TMPDIR: folder },
+})
 let tests = { numPassedTests: 0, numFailedTests: 0 }
 try {
   tests = JSON.parse(readFileSync(report, 'utf8'))
 } catch {
   // Without a report nothing ran: the exit code alone tells whether that is a failure.
 }
-rmSync(reports, { recursive: true, force: true })
+rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
 
 const passed = checks.filter(Boolean).length + tests.numPassedTests
 // A file that does not load, or an error outside of all tests, counts as one.

@@ -1,13 +1,14 @@
-import { mkdtempSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test } from 'vitest'
 import { createAtRestCipher, isEncrypted } from './at-rest-cipher.ts'
 
 let folder: string
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'vellumate-key-'))
 })
+afterEach(() => rmSync(folder, { recursive: true }))
 
 const sealer = {
   available: true,
@@ -31,7 +32,9 @@ test('a long text that is sealed ahead opens like any other', async () => {
 })
 
 test('what does not open comes back as it is', () => {
-  const theirs = createAtRestCipher(mkdtempSync(join(tmpdir(), 'vellumate-key-'))).encrypt('secret')
+  const elsewhere = join(folder, 'elsewhere')
+  mkdirSync(elsewhere)
+  const theirs = createAtRestCipher(elsewhere).encrypt('secret')
   const { decrypt, encrypt } = createAtRestCipher(folder)
   for (const text of ['', 'plain', 'enc:v1:', 'enc:v1:%%%', theirs]) expect(decrypt(text)).toBe(text)
   expect(encrypt('')).toBe('')
