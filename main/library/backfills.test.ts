@@ -30,9 +30,10 @@ test('thumbnails come for the pictures that a list showed', async () => {
   expect(library.store.queuedThumbnails.size).toBe(2)
   vi.runAllTimers()
   vi.useRealTimers()
-  await vi.waitUntil(() => updated.mock.calls.length === 1 && library.getItem('broken')!.metadata.thumbnailError)
-  const { metadata } = updated.mock.calls[0]![0]
-  expect(await sharp(dataUrlBytes(metadata.thumbnail)!).metadata()).toMatchObject({ width: 240, height: 60 })
+  await vi.waitUntil(() => updated.mock.calls.length === 2)
+  const { wide: drawn, broken } = Object.fromEntries(updated.mock.calls.map(([{ id, metadata }]) => [id, metadata]))
+  expect(await sharp(dataUrlBytes(drawn.thumbnail)!).metadata()).toMatchObject({ width: 240, height: 60 })
+  expect(broken.thumbnailError).toBe(true)
   expect(await library.retryFailedThumbnails()).toBe(1)
   expect(library.getItem('broken')!.metadata).not.toHaveProperty('thumbnailError')
 })

@@ -9,12 +9,18 @@ const SCRIPT = `
   const { parentPort, workerData } = require('node:worker_threads')
   const { renameSync, rmSync, writeFileSync } = require('node:fs')
   const { engine, task, path, target } = workerData
+  const WRITING = ['moveLog', 'emptyLog', 'forgetIndex']
   const answer = async () => {
-    const db = new (require(engine))(path, { readonly: task !== 'forgetIndex' && task !== 'moveLog', fileMustExist: true })
+    const db = new (require(engine))(path, { readonly: !WRITING.includes(task), fileMustExist: true })
     try {
       if (task === 'readSchema') return db.prepare('SELECT count(*) FROM sqlite_schema').pluck().get()
       if (task === 'quickCheck') return db.pragma('quick_check').map((row) => row.quick_check)
       if (task === 'moveLog') return db.pragma('wal_checkpoint(PASSIVE)') && undefined
+      if (task === 'emptyLog') {
+        db.pragma('wal_checkpoint(PASSIVE)') // Most of the work is done before the library has to wait.
+        db.pragma('busy_timeout = 0')
+        return db.pragma('wal_checkpoint(TRUNCATE)') && undefined
+      }
       if (task === 'forgetIndex')
         return db.exec('DROP TRIGGER IF EXISTS items_ai; DROP TRIGGER IF EXISTS items_ad; DROP TRIGGER IF EXISTS items_au') && 0
       const unfinished = target + '.part'
@@ -43,6 +49,8 @@ interface Tasks {
   quickCheck: string[]
   /** Moves what was written from the log into the file, and waits for the disk. */
   moveLog: void
+  /** Removes the log's old contents too, unless somebody reads them at this moment. */
+  emptyLog: void
   /** Stops the upkeep of the full-text index; the next start builds it anew. */
   forgetIndex: void
   /** Copies the whole library into the file `target`, which is then there whole or not at all. */

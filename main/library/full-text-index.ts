@@ -1,5 +1,6 @@
 import { startPass } from './slices.ts'
 import type { Store } from './store.ts'
+import { emptyLog } from './write-log.ts'
 
 const INDEXED = ['title', 'preview', 'search_text']
 
@@ -82,5 +83,5 @@ function* mergeParts(store: Store, everyPart: boolean): Generator<void, void> {
     if (changes() - before < 2) break
     yield
   }
-  if (everyPart) store.onceStored(() => store.emptyLog())
+  if (everyPart) store.onceStored(() => void emptyLog(store))
 }

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { ClipboardDatabase } from './clipboard-database.ts'
 import { libraryFolder, textClip } from './library-fixture.ts'
+import { emptyLog } from './write-log.ts'
 
 let folder: ReturnType<typeof libraryFolder>
 let library: ClipboardDatabase
@@ -65,7 +66,7 @@ test('marking a clip later moves its texts, and taking the mark off brings them 
 test('what the user erases is gone from the disk before long', async () => {
   for (let number = 0; number < 50; number++) library.upsertItem(textClip(`a clip that stays, number ${number}`))
   const ids = ['one', 'two', 'three'].map((word) => library.upsertItem(textClip(`${SECRET} ${word} `.repeat(40))).id)
-  library.store.emptyLog()
+  await emptyLog(library.store)
   library.softDeleteItems(ids)
   expect(isOnDisk(SECRET)).toBe(true)
   library.purgeDeletedItemLocal(ids[0]!)

@@ -10,8 +10,6 @@ export type SqlValue = string | number | bigint | Buffer | null
 
 /** A thread moves written pages into the file long before the engine would do it itself, while everything waits. */
 const CHECKPOINT_PAGES = 16_000
-/** How long a write waits for another thread's. */
-const BUSY_MS = 5000
 /** Filters and rules combine into many statements; beyond this the compiled ones are forgotten. */
 const MAX_STATEMENTS = 500
 
@@ -46,7 +44,7 @@ export class Store {
   private readonly afterCommit: (() => void)[] = []
 
   constructor(path: string, folder: string, cipher: AtRestCipher) {
-    this.db = new Database(path, { timeout: BUSY_MS })
+    this.db = new Database(path)
     try {
       chmodSync(path, 0o600) // Titles lie in it in the clear; the engine gives its side files the same rights.
     } catch (error) {
@@ -58,13 +56,6 @@ export class Store {
     this.db.pragma('foreign_keys = ON')
     this.db.pragma(`wal_autocheckpoint = ${CHECKPOINT_PAGES}`)
     this.db.pragma('secure_delete = ON') // Else deleted texts stay readable in the file, and in every backup of it.
-  }
-
-  /** Brings the log beside the file into it, so that what was deleted is gone from both; not while others read. */
-  emptyLog(): void {
-    this.db.pragma('busy_timeout = 0')
-    this.db.pragma('wal_checkpoint(TRUNCATE)')
-    this.db.pragma(`busy_timeout = ${BUSY_MS}`)
   }
 
   /** Compiles a statement once: write its text with `?` for everything that varies, lists as one JSON array. */

@@ -28,6 +28,15 @@ export async function waitForLog(store: Store): Promise<void> {
   if (store.db.open && pagesInLog(store) >= 2 * MANY_PAGES) await moveLog(store)
 }
 
+/** What was deleted or became secret is gone from the disk once neither the file nor the log holds it any more. */
+export async function emptyLog(store: Store): Promise<void> {
+  await store.movingLog
+  if (!store.db.open) return
+  await workOnDatabase('emptyLog', store.db.name).catch((error: Error) =>
+    console.warn(`[library] the log was not emptied: ${error.message}`),
+  )
+}
+
 /** Brings what was written onto the disk, so that a power cut takes no more than the last seconds. */
 async function saveLog(store: Store): Promise<void> {
   const log = await open(`${store.db.name}-wal`, 'r+')
