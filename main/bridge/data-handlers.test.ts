@@ -31,7 +31,7 @@ it('takes the history out and in again, and the shelf sees it', async () => {
   // As a history is read that is too long for one text.
   expect(parseLists(text)).toEqual({ items: exported.items, collections: exported.collections })
 
-  core.library.clearHistoryKeepingPinned()
+  await core.library.clearHistoryKeepingPinned()
   core.library.deleteCollection(trip.id)
   core.desktop.dialogs.answers.push(at('out.json'))
   expect(await core.ask('data:import')).toBe(2)

@@ -1,5 +1,6 @@
 /** Deleting clips, and the way back: a clip that the user deletes stays in Recently Deleted for 30 days. */
 import { randomUUID } from 'node:crypto'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { RecentlyDeletedItem } from '../../packages/shared/search-filters.ts'
 import { addCrashBreadcrumb, isCrashSafeMode } from '../core/crash-reporting.ts'
 import { getSettings } from '../core/settings-store.ts'
@@ -16,6 +17,8 @@ import type { RequestHandlers } from './bridge-transport.ts'
 
 /** How long a user may look at what Clear history will move. */
 const PLAN_VALID_MS = 15 * 60_000
+/** So many entries of Recently Deleted are read in one go: a few milliseconds. */
+const LIST_PART = 300
 
 const isTransient = (error: unknown): boolean => {
   const { code = '', timedOut, message = '' } = error as { code?: string; timedOut?: boolean; message?: string }
@@ -58,18 +61,31 @@ export function deletionHandlers({ library, sharing, syncEngine, events, tray }:
     return true
   }
 
+  /** This computer's bin, a part at a time: it can hold a whole history. */
+  async function listLocal(limit = Infinity, isListed: (item: RecentlyDeletedItem) => boolean = () => true) {
+    const items: RecentlyDeletedItem[] = []
+    for (let offset = 0; items.length < limit; offset += LIST_PART) {
+      const part = library.listRecentlyDeletedLocal(Math.min(LIST_PART, limit - items.length), offset)
+      items.push(...part.filter(isListed))
+      if (part.length < LIST_PART) break
+      await nextTurn()
+    }
+    return items
+  }
+
   /** The account's bin, with what only this computer has in its own. */
-  async function listDeleted(): Promise<RecentlyDeletedItem[]> {
-    if (!isSyncing()) return library.listRecentlyDeletedLocal()
+  async function listDeleted(limit?: number): Promise<{ items: RecentlyDeletedItem[]; count: number }> {
+    if (!isSyncing()) return { items: await listLocal(limit), count: library.countRecentlyDeleted() }
     const cloud = await syncEngine.listRecentlyDeleted()
     const ids = new Set(cloud.map(({ id }) => id))
     const hashes = new Set(cloud.map(({ hash }) => hash))
-    const local = library.listRecentlyDeletedLocal().filter(({ id, hash }) => {
+    const local = await listLocal(Infinity, ({ id, hash }) => {
       if (ids.has(id) || (hash && (hashes.has(hash) || library.hasItemWithHash(hash)))) return false
       hashes.add(hash)
       return true
     })
-    return [...cloud, ...local].sort((a, b) => b.deletedAt - a.deletedAt)
+    const items = [...cloud, ...local].sort((a, b) => b.deletedAt - a.deletedAt)
+    return { items: items.slice(0, limit), count: items.length }
   }
 
   /** Answers whether the account has lost the clip, so that it must be pushed anew. */
@@ -119,14 +135,12 @@ export function deletionHandlers({ library, sharing, syncEngine, events, tray }:
       return { ok: true, removed }
     },
 
-    'trash:list': async () => {
+    'trash:list': async (_asking, limit) => {
       try {
-        return { ok: true, items: await listDeleted() }
+        return { ok: true, ...(await listDeleted(limit)) }
       } catch (error) {
         const reason = messageOf(error, 'Could not load Recently Deleted')
-        const items = await Promise.resolve()
-          .then(() => library.listRecentlyDeletedLocal())
-          .catch(() => [])
+        const items = await listLocal(limit).catch(() => [])
         return { ok: false, items, error: `Showing clips on this computer only. ${reason}` }
       }
     },
@@ -151,7 +165,7 @@ export function deletionHandlers({ library, sharing, syncEngine, events, tray }:
     'trash:restoreAll': () =>
       attempt('Restore failed', async () => {
         const { failed } = isSyncing() ? await syncEngine.restoreAllDeleted() : { failed: 0 }
-        const restored = library.restoreAllTrashedLocal().length
+        const restored = (await library.restoreAllTrashedLocal()).length
         events.toEveryWindow('clipboard:refresh')
         tray.refreshTrayMenu()
         return { restored, failed }
@@ -159,7 +173,7 @@ export function deletionHandlers({ library, sharing, syncEngine, events, tray }:
     'trash:purgeAll': () =>
       attempt('Purge failed', async () => {
         const cloudPurgedCount = isSyncing() ? await syncEngine.purgeAllDeleted() : 0
-        return { purged: library.purgeAllDeletedLocal(), cloudPurgedCount }
+        return { purged: await library.purgeAllDeletedLocal(), cloudPurgedCount }
       }),
   } satisfies Partial<RequestHandlers>
 }

@@ -81,6 +81,7 @@ const ARGUMENTS: ArgumentReaders = {
   'clipboard:retryTransfer': [text],
   'clipboard:contextMenu': [text, optional(texts)],
   'clipboard:dragStart': [(value) => (Array.isArray(value) ? texts(value) : text(value))],
+  'trash:list': [optional(count)],
   'trash:restore': [text],
   'trash:purge': [text],
   'capture:blockWebsite': [text, optional(text)],

@@ -59,7 +59,7 @@ const EFFECTS: readonly Effect[] = [
     // Set whenever the history is to be kept for another time than before.
     of: ['historyRetentionSetAt'],
     apply(services, settings) {
-      services.monitor.runRetention()
+      void services.monitor.runRetention()
       pushRetentionToCloud(services, settings)
     },
   },

@@ -188,21 +188,20 @@ export class ClipboardMonitor {
     await this.#clipboard.takeNote()
   }
 
-  runRetention(): { id: string; hash: string }[] {
-    const erased = this.#context.database.enforceRetention(this.#retention)
-    if (erased.length > 0) this.#context.tell('onRetained', erased)
-    return erased
+  async runRetention(): Promise<{ id: string; hash: string }[]> {
+    try {
+      const erased = await this.#context.database.enforceRetention(this.#retention)
+      if (erased.length > 0) this.#context.tell('onRetained', erased)
+      return erased
+    } catch (error) {
+      console.error('[clipboard] retention failed:', (error as Error).message)
+      return []
+    }
   }
 
   scheduleRetention(): void {
     clearTimeout(this.#retentionTimer)
-    this.#retentionTimer = setTimeout(() => {
-      try {
-        this.runRetention()
-      } catch (error) {
-        console.error('[clipboard] retention failed:', (error as Error).message)
-      }
-    }, RETENTION_DELAY_MS)
+    this.#retentionTimer = setTimeout(() => void this.runRetention(), RETENTION_DELAY_MS)
   }
 
   shouldIgnore(source: ForegroundSource, captured: CapturedClip, formats: readonly string[]): boolean {

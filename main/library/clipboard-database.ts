@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path'
 import { appFolders } from '../../platform/folders.ts'
 import { createAtRestCipher, type KeySealer } from './at-rest-cipher.ts'
 import * as backfills from './backfills.ts'
+import { finishChanges } from './bulk-changes.ts'
 import * as captions from './caption-work.ts'
 import * as reads from './clip-reads.ts'
 import * as records from './clip-records.ts'
@@ -142,6 +143,7 @@ export class ClipboardDatabase {
   readonly trashRowsForClear = this.on(bin.trashRowsForClear)
   readonly trashItemsByHash = this.on(bin.trashItemsByHash)
   readonly listRecentlyDeletedLocal = this.on(bin.listRecentlyDeletedLocal)
+  readonly countRecentlyDeleted = this.on(bin.countRecentlyDeleted)
   readonly isTrashed = this.on(bin.isTrashed)
   readonly hasOnlyDeletedItemWithHash = this.on(bin.hasOnlyDeletedItemWithHash)
   readonly listLiveClipFlags = this.on(bin.listLiveClipFlags)
@@ -157,6 +159,7 @@ export class ClipboardDatabase {
   readonly purgeExpiredDeletedLocal = this.on(bin.purgeExpiredDeletedLocal)
   readonly clearHistoryKeepingPinned = this.on(bin.clearHistoryKeepingPinned)
   readonly deleteItem = this.on(bin.deleteItem)
+  readonly finishChanges = this.on(finishChanges)
   readonly enforceRetention = this.on(retention.enforceRetention)
   readonly countRetentionCandidates = this.on(retention.countRetentionCandidates)
 

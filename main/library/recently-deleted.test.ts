@@ -32,11 +32,11 @@ test('deleting again does not restart the 30 days', () => {
   expect(library.listRecentlyDeletedLocal()).toMatchObject([{ id: 'a', deletedAt: T }])
 })
 
-test('a clear and a delete from another device leave what the user keeps', () => {
+test('a clear and a delete from another device leave what the user keeps', async () => {
   add('old', { hash: 'h1', updatedAt: T + 9 * MINUTE })
   add('pinned', { isPinned: true })
   add('plain')
-  expect(library.trashRowsForClear(['pinned', 'plain'])).toEqual(['plain'])
+  expect(await library.trashRowsForClear(['pinned', 'plain'])).toEqual(['plain'])
   expect(library.trashItemsByHash('h1', T)).toEqual(['old'])
   add('copied since', { hash: 'h1', updatedAt: T + 11 * MINUTE })
   expect(library.trashItemsByHash('h1', T)).toEqual([])
@@ -44,7 +44,7 @@ test('a clear and a delete from another device leave what the user keeps', () =>
   expect(live()).toEqual(['copied since', 'pinned'])
 })
 
-test('a content comes back once, as its newest copy, and never beside a live one', () => {
+test('a content comes back once, as its newest copy, and never beside a live one', async () => {
   add('older', { hash: 'h', updatedAt: T, trashedAt: T + 10 })
   add('newer', { hash: 'h', updatedAt: T + 5, trashedAt: T + 10 })
   expect(library.hasOnlyDeletedItemWithHash('h')).toBe(true)
@@ -53,14 +53,14 @@ test('a content comes back once, as its newest copy, and never beside a live one
   for (const again of [
     library.restoreDeletedByHash('h'),
     library.reviveTrashedForKeep('h'),
-    library.restoreAllTrashedLocal(),
+    await library.restoreAllTrashedLocal(),
   ])
     expect(again).toEqual([])
   library.softDeleteItem('newer')
-  expect(library.restoreAllTrashedLocal()).toEqual(['newer'])
+  expect(await library.restoreAllTrashedLocal()).toEqual(['newer'])
 })
 
-test('memberships go with the last live copy, and pictures with their clip', () => {
+test('memberships go with the last live copy, and pictures with their clip', async () => {
   const { id: collection } = library.createCollection('Mine')
   add('kept', { hash: 'h', createdAt: T - DAY })
   library.addToCollection(collection, 'kept')
@@ -72,37 +72,38 @@ test('memberships go with the last live copy, and pictures with their clip', () 
   expect(library.resolveImageContent({ type: 'image', content: '', metadata: { imagePath } })).toBe('')
   expect(library.collectionIdsForHash('h')).toEqual([collection])
   library.softDeleteItem('kept')
-  expect(library.purgeAllDeletedLocal()).toEqual(['kept'])
+  expect(await library.purgeAllDeletedLocal()).toEqual(['kept'])
   expect(library.collectionIdsForHash('h')).toEqual([])
 })
 
-test('the bin keeps clips for 30 days to the millisecond', () => {
+test('the bin keeps clips for 30 days to the millisecond', async () => {
   const now = T + 40 * DAY
   add('expired', { trashedAt: now - 30 * DAY - 1 })
   add('kept', { trashedAt: now - 30 * DAY })
-  expect(library.purgeExpiredDeletedLocal(30, now)).toEqual(['expired'])
+  expect(await library.purgeExpiredDeletedLocal(30, now)).toEqual(['expired'])
 })
 
-test('a wiped history leaves only what the user keeps, in the bin too', () => {
+test('a wiped history leaves only what the user keeps, in the bin too', async () => {
   add('pinned', { isPinned: true, trashedAt: T })
   add('plain', { trashedAt: T })
   add('live')
-  expect(library.clearHistoryKeepingPinned().toSorted()).toEqual(['live', 'plain'])
+  expect((await library.clearHistoryKeepingPinned()).toSorted()).toEqual(['live', 'plain'])
   expect(library.getAllItemIds()).toEqual(['pinned'])
 })
 
-test('retention erases the old beyond the newest, and nothing that is kept', () => {
+test('retention erases the old beyond the newest, and nothing that is kept', async () => {
   const now = T + 100 * DAY
   for (let age = 0; age < 6; age++) add(`day${age * 30}`, { updatedAt: now - age * 30 * DAY })
   add('favourite', { isFavorite: true, updatedAt: 1 })
   add('in the bin', { updatedAt: 1, trashedAt: now })
-  const erasedWith = (maxDays: number, maxCount: number) => {
+  const erasedWith = async (maxDays: number, maxCount: number) => {
     const count = library.countRetentionCandidates({ maxDays, maxCount }, now)
-    return [count, library.enforceRetention({ maxDays, maxCount }, now).map(({ id }) => id)]
+    const erased = await library.enforceRetention({ maxDays, maxCount }, now)
+    return [count, erased.map(({ id }) => id).toSorted()]
   }
-  expect(erasedWith(0, 0)).toEqual([0, []])
-  expect(erasedWith(60, 6)).toEqual([0, []])
-  expect(erasedWith(60, 5)).toEqual([1, ['day150']])
-  expect(erasedWith(60, 0)).toEqual([2, ['day90', 'day120']])
+  expect(await erasedWith(0, 0)).toEqual([0, []])
+  expect(await erasedWith(60, 6)).toEqual([0, []])
+  expect(await erasedWith(60, 5)).toEqual([1, ['day150']])
+  expect(await erasedWith(60, 0)).toEqual([2, ['day120', 'day90']])
   expect(live()).toEqual(['day0', 'day30', 'day60', 'favourite'])
 })

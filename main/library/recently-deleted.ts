@@ -1,22 +1,20 @@
 import type { ClipboardItem, ClipType } from '../../packages/shared/clip.ts'
 import type { RecentlyDeletedItem } from '../../packages/shared/search-filters.ts'
+import { changedIds, changeInBulk, CLIPS_A_STEP, clipsWhere, inTurn, UNPROTECTED } from './bulk-changes.ts'
 import { getItem } from './clip-reads.ts'
 import { eraseClips, type ErasedClip } from './erase-clips.ts'
 import { scheduleIndexUpkeep } from './full-text-index.ts'
-import { openTexts, type SealedTexts } from './sensitive-texts.ts'
+import { areTextsSealed } from './row-preparation.ts'
+import { MASK, openTexts, type SealedTexts } from './sensitive-texts.ts'
+import { inSlices } from './slices.ts'
 import type { SqlValue, Store } from './store.ts'
 
 const DAY_MS = 24 * 60 * 60 * 1000
 /** Two devices' clocks differ: a copy this much younger than a delete may still be the one that was deleted. */
 const TOMBSTONE_CLOCK_SLACK_MS = 10 * 60 * 1000
 
-/** What the user keeps on purpose: no clear, no delete from elsewhere and no retention takes it. */
-const UNPROTECTED = 'is_pinned = 0 AND is_favorite = 0'
 const NO_LIVE_COPY =
   'NOT EXISTS (SELECT 1 FROM clipboard_items AS live WHERE live.hash = ? AND live.deleted_at IS NULL)'
-
-const changedIds = (store: Store, sql: string, ...values: SqlValue[]) =>
-  store.all<{ id: string }>(`${sql} RETURNING id`, ...values).map(({ id }) => id)
 
 /** Moves clips to Recently Deleted, pinned ones too: the user asked for these very clips. */
 export function softDeleteItems(store: Store, ids: readonly string[], now = Date.now()): void {
@@ -27,15 +25,11 @@ export function softDeleteItems(store: Store, ids: readonly string[], now = Date
   )
 }
 
-/** The local half of Clear history; a clip pinned while the question was open stays. */
-export const trashRowsForClear = (store: Store, ids: readonly string[], at = Date.now()): string[] =>
-  changedIds(
-    store,
-    `UPDATE clipboard_items SET deleted_at = ?
-     WHERE deleted_at IS NULL AND ${UNPROTECTED} AND id IN (SELECT value FROM json_each(?))`,
-    at,
-    JSON.stringify(ids),
-  )
+/** The local half of Clear history; a clip that is pinned or used again before it is reached stays. */
+export function trashRowsForClear(store: Store, ids: readonly string[], at = Date.now()): Promise<string[]> {
+  const { newest } = store.get<{ newest: number }>('SELECT max(updated_at) AS newest FROM clipboard_items')!
+  return changeInBulk(store, { change: 'clear', at, until: newest }, ids)
+}
 
 /** A delete made on another device. A copy made here well after it stays. */
 export const trashItemsByHash = (store: Store, hash: string, at = Date.now()): string[] =>
@@ -50,11 +44,17 @@ export const trashItemsByHash = (store: Store, hash: string, at = Date.now()): s
       )
     : []
 
-export function listRecentlyDeletedLocal(store: Store): RecentlyDeletedItem[] {
+type BinRow = SealedTexts & { id: string; type: ClipType; hash: string; deleted_at: number }
+
+/** The bin, newest first, or a part of it. Only sensitive clips have to be unsealed. */
+export function listRecentlyDeletedLocal(store: Store, limit = -1, offset = 0): RecentlyDeletedItem[] {
+  const metadata = areTextsSealed(store) ? `CASE title WHEN '${MASK}' THEN metadata ELSE '' END` : 'metadata'
   return store
-    .all<SealedTexts & { id: string; type: ClipType; hash: string; deleted_at: number }>(
-      `SELECT id, type, title, preview, metadata, hash, deleted_at FROM clipboard_items
-       WHERE deleted_at IS NOT NULL ORDER BY deleted_at DESC, updated_at DESC`,
+    .all<BinRow>(
+      `SELECT id, type, title, preview, ${metadata} AS metadata, hash, deleted_at FROM clipboard_items
+       WHERE deleted_at IS NOT NULL ORDER BY deleted_at DESC, updated_at DESC LIMIT ? OFFSET ?`,
+      limit,
+      offset,
     )
     .map((row) => {
       const clip = openTexts(store, row)
@@ -64,23 +64,49 @@ export function listRecentlyDeletedLocal(store: Store): RecentlyDeletedItem[] {
     })
 }
 
+export const countRecentlyDeleted = (store: Store): number =>
+  store.get<{ count: number }>('SELECT coalesce(sum(count), 0) AS count FROM clip_counts WHERE NOT is_live')!.count
+
 export const isTrashed = (store: Store, id: string): boolean =>
   !!store.get('SELECT 1 FROM clipboard_items WHERE id = ? AND deleted_at IS NOT NULL', id)
 
 export const hasOnlyDeletedItemWithHash = (store: Store, hash: string): boolean =>
   !!hash && !!store.get(`SELECT 1 FROM clipboard_items WHERE hash = ? AND ${NO_LIVE_COPY}`, hash, hash)
 
-export const listLiveClipFlags = (store: Store) =>
-  store
-    .all<{ id: string; hash: string; is_pinned: number; is_favorite: number }>(
-      'SELECT id, hash, is_pinned, is_favorite FROM clipboard_items WHERE deleted_at IS NULL',
+interface ClipFlags {
+  id: string
+  hash: string
+  isPinned: boolean
+  isFavorite: boolean
+}
+
+const PAGE = 500
+
+function* readLiveClipFlags(store: Store): Generator<void, ClipFlags[]> {
+  const clips = new Map<string, ClipFlags>()
+  for (let from = Number.MIN_SAFE_INTEGER, limit = PAGE; ;) {
+    const page = store.all<{ id: string; hash: string; is_pinned: number; is_favorite: number; updated_at: number }>(
+      `SELECT id, hash, is_pinned, is_favorite, updated_at FROM clipboard_items INDEXED BY idx_items_live
+       WHERE deleted_at IS NULL AND updated_at >= ? ORDER BY updated_at LIMIT ?`,
+      from,
+      limit,
     )
-    .map(({ id, hash, ...flags }) => ({
-      id,
-      hash,
-      isPinned: flags.is_pinned === 1,
-      isFavorite: flags.is_favorite === 1,
-    }))
+    for (const { id, hash, is_pinned, is_favorite } of page)
+      clips.set(id, { id, hash, isPinned: is_pinned === 1, isFavorite: is_favorite === 1 })
+    if (page.length < limit) return [...clips.values()]
+    const last = page.at(-1)!.updated_at
+    limit = last === from ? limit * 2 : PAGE // Imported clips can share one time.
+    from = last
+    yield
+  }
+}
+
+/**
+ * Every live clip, the one used longest ago first: cleared in this order, the newest ones, which an open shelf shows,
+ * go last and together.
+ */
+export const listLiveClipFlags = async (store: Store): Promise<ClipFlags[]> =>
+  (await inSlices(store, readLiveClipFlags(store))) ?? []
 
 export const liveHashes = (store: Store): Set<string> =>
   new Set(
@@ -118,22 +144,35 @@ export const reviveTrashedByHash = (store: Store, hash: string, remoteUpdatedAt:
 /** Another device keeps the content on purpose: then it must not be purged from the bin here. */
 export const reviveTrashedForKeep = (store: Store, hash: string) => reviveNewest(store, hash, UNPROTECTED)
 
-/** Restores every content once; older copies of it stay in the bin. */
-export const restoreAllTrashedLocal = (store: Store): string[] =>
-  changedIds(
-    store,
-    `UPDATE clipboard_items SET deleted_at = NULL WHERE rowid IN (
-       SELECT rowid FROM (
-         SELECT rowid, row_number() OVER (PARTITION BY hash ORDER BY updated_at DESC) AS place
-         FROM clipboard_items INDEXED BY idx_items_trashed
-         WHERE deleted_at IS NOT NULL
-           AND NOT EXISTS (SELECT 1 FROM clipboard_items AS live WHERE live.hash = clipboard_items.hash AND live.deleted_at IS NULL)
-       ) WHERE place = 1
-     )`,
-  )
+/** Newest first. */
+function* binIds(store: Store): Generator<void, string[]> {
+  const { rows } = store.get<{ rows: string }>(
+    `SELECT json_group_array(rowid) AS rows FROM (
+       SELECT rowid FROM clipboard_items WHERE deleted_at IS NOT NULL ORDER BY deleted_at DESC, updated_at DESC)`,
+  )!
+  const rowids = JSON.parse(rows) as number[]
+  const ids: string[] = []
+  for (let from = 0; from < rowids.length; from += PAGE) {
+    yield
+    const page = JSON.stringify(rowids.slice(from, from + PAGE))
+    const clips = store.all<{ id: string }>(
+      'SELECT clip.id FROM json_each(?) AS place JOIN clipboard_items AS clip ON clip.rowid = place.value',
+      page,
+    )
+    for (const { id } of clips) ids.push(id)
+  }
+  return ids
+}
 
-const clipsWhere = (store: Store, where: string, ...values: SqlValue[]) =>
-  store.all<ErasedClip>(`SELECT id, hash FROM clipboard_items WHERE ${where}`, ...values)
+/** What is deleted from now on has nothing to do with it. */
+function changeBin(store: Store, change: 'restore' | 'empty'): Promise<string[]> {
+  const { newest } = store.get<{ newest: number | null }>('SELECT max(deleted_at) AS newest FROM clipboard_items')!
+  return newest === null ? Promise.resolve([]) : changeInBulk(store, { change, at: 0, until: newest }, binIds(store))
+}
+
+/** Restores every content once; older copies of it stay in the bin. */
+export const restoreAllTrashedLocal = (store: Store) => changeBin(store, 'restore')
+export const purgeAllDeletedLocal = (store: Store) => changeBin(store, 'empty')
 
 /** The user wants these gone for good: the index must not go on naming their words. */
 function eraseForUser(store: Store, clips: readonly ErasedClip[]): string[] {
@@ -148,14 +187,28 @@ export function purgeDeletedItemLocal(store: Store, id: string): void {
 export const purgeDeletedByHash = (store: Store, hash: string): string[] =>
   hash ? eraseForUser(store, clipsWhere(store, 'hash = ? AND deleted_at IS NOT NULL', hash)) : []
 
-export const purgeAllDeletedLocal = (store: Store): string[] =>
-  eraseForUser(store, clipsWhere(store, 'deleted_at IS NOT NULL'))
+export const purgeExpiredDeletedLocal = async (store: Store, retentionDays: number, now = Date.now()) =>
+  (await inTurn(store, eraseExpired(store, now - retentionDays * DAY_MS))) ?? []
 
-export const purgeExpiredDeletedLocal = (store: Store, retentionDays: number, now = Date.now()): string[] =>
-  eraseClips(store, clipsWhere(store, 'deleted_at < ?', now - retentionDays * DAY_MS))
+export function* eraseExpired(store: Store, before: number): Generator<void, string[]> {
+  const erased: string[] = []
+  for (;;) {
+    const clips = clipsWhere(store, `deleted_at < ? LIMIT ${CLIPS_A_STEP}`, before)
+    if (clips.length === 0) return erased
+    erased.push(...eraseClips(store, clips))
+    yield
+  }
+}
 
 /** The account's history was wiped: everything goes that is not kept on purpose, the bin included. */
-export const clearHistoryKeepingPinned = (store: Store): string[] => eraseClips(store, clipsWhere(store, UNPROTECTED))
+export function clearHistoryKeepingPinned(store: Store): Promise<string[]> {
+  function* everyId() {
+    const live = yield* readLiveClipFlags(store)
+    return [...live.map(({ id }) => id), ...(yield* binIds(store))]
+  }
+  const { newest } = store.get<{ newest: number }>('SELECT max(updated_at) AS newest FROM clipboard_items')!
+  return changeInBulk(store, { change: 'wipe', at: 0, until: newest }, everyId())
+}
 
 /** Erases one clip at once, and its content's memberships even where another copy is live. */
 export function deleteItem(store: Store, id: string): void {

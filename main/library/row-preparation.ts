@@ -71,9 +71,12 @@ function detectIn(store: Store, row: StoredClip, metadata: ItemMetadata): ItemMe
 
 const SEALED = 'sensitive-texts'
 
+export const areTextsSealed = (store: Store): boolean =>
+  !!store.get('SELECT 1 FROM library_repairs WHERE name = ?', SEALED)
+
 /** Older versions left the titles and previews of sensitive clips in the clear. */
 export function scheduleSensitiveTextSealing(store: Store, now = Date.now()): void {
-  if (store.get('SELECT 1 FROM library_repairs WHERE name = ?', SEALED)) return
+  if (areTextsSealed(store)) return
   startPass(store, '[sensitive-texts]', sealSensitiveTexts(store, now))
 }
 

@@ -1,3 +1,4 @@
+import { UNFINISHED_CHANGES } from './bulk-changes.ts'
 import { openClipCounts } from './clip-counts.ts'
 import type { Store } from './store.ts'
 import { openFullTextIndex } from './full-text-index.ts'
@@ -99,7 +100,8 @@ const QUERY_INDEXES = `
     updated_at DESC, type, is_favorite, is_pinned, is_image, is_video, clip_kind,
     device_id, device_platform, source_app, entity_kinds, hash
   ) WHERE deleted_at IS NULL;
-  CREATE INDEX IF NOT EXISTS idx_items_trashed ON clipboard_items(deleted_at DESC) WHERE deleted_at IS NOT NULL;
+  CREATE INDEX IF NOT EXISTS idx_items_trashed ON clipboard_items(deleted_at DESC, updated_at DESC)
+    WHERE deleted_at IS NOT NULL;
   CREATE INDEX IF NOT EXISTS idx_items_type_updated ON clipboard_items(type, updated_at DESC);
   CREATE INDEX IF NOT EXISTS idx_items_device_updated ON clipboard_items(device_id, updated_at DESC);
   CREATE INDEX IF NOT EXISTS idx_items_source_app_updated ON clipboard_items(source_app, updated_at DESC);
@@ -143,6 +145,7 @@ export function migrate(store: Store): void {
     backfillMediaFlags(store)
     store.db.exec(EMBEDDINGS)
     store.db.exec(REPAIRS)
+    store.db.exec(UNFINISHED_CHANGES)
     keyMembershipsByHash(store)
     store.db.exec('CREATE INDEX IF NOT EXISTS idx_collection_items_hash ON collection_items(item_hash)')
     addMissingColumns(store, 'collection_items')
@@ -156,6 +159,9 @@ export function migrate(store: Store): void {
 
 export function migrateQueryIndexes(store: Store): void {
   for (const name of OUTDATED_INDEXES) store.db.exec(`DROP INDEX IF EXISTS ${name}`)
+  // It once ordered clips by the time of their deletion alone, which those of a cleared history share.
+  const bin = "SELECT 1 FROM sqlite_schema WHERE name = 'idx_items_trashed' AND sql NOT LIKE '%updated_at%'"
+  if (store.get(bin)) store.db.exec('DROP INDEX idx_items_trashed')
   store.db.exec(QUERY_INDEXES)
 }
 

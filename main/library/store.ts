@@ -35,6 +35,8 @@ export class Store {
   movingLog: Promise<void> | null = null
   /** Comes when background work may hold the event loop again. */
   nextSlice: Promise<void> = Promise.resolve()
+  /** Changes of many clips, such as clearing the history, happen one after another. */
+  lastBulkChange: Promise<unknown> = Promise.resolve()
   /** Waits for the writing to pause. */
   indexUpkeep: NodeJS.Timeout | null = null
   /** Words that became secret, or were erased, are still in the full-text index. */

@@ -20,6 +20,9 @@ interface RecentCapture {
   created: boolean
 }
 
+/** A page takes clips out of its list one by one: beyond this many, it reads the list anew. */
+const MAX_NAMED = 500
+
 const copyKind = (type: ClipType) =>
   type === 'image' ? 'image' : type === 'file' ? 'files' : type === 'url' ? 'link' : 'text'
 
@@ -100,7 +103,8 @@ function wireMonitor(services: CoreServices, pushes: CloudPushSchedule): void {
   const tellDeleted = (clips: { id: string }[]) => {
     if (clips.length === 0) return
     const ids = clips.map(({ id }) => id)
-    events.toOverlay('clipboard:deleted', ids)
+    if (ids.length > MAX_NAMED) events.toOverlay('clipboard:refresh')
+    else events.toOverlay('clipboard:deleted', ids)
     tray.refreshTrayMenu()
   }
   const log = createCaptureLog()

@@ -124,13 +124,15 @@ async function prepare(desktop: Desktop, args: readonly string[]): Promise<AppSe
 }
 
 /** What older runs and versions have left to do in the library; all of it goes on in the background. */
-function tidyLibrary({ library }: CoreServices): void {
-  try {
-    const purged = library.purgeExpiredDeletedLocal(RECENTLY_DELETED_DAYS)
-    if (purged.length > 0) overlayConsoleLog(`purged ${purged.length} expired trash items`)
-  } catch (error) {
-    overlayConsoleLog(`trash purge failed: ${(error as Error).message}`)
-  }
+function tidyLibrary({ library, events }: CoreServices): void {
+  library.finishChanges().then(
+    (count) => count > 0 && events.toEveryWindow('clipboard:refresh'),
+    (error: Error) => overlayConsoleLog(`an unfinished change waits for the next start: ${error.message}`),
+  )
+  library.purgeExpiredDeletedLocal(RECENTLY_DELETED_DAYS).then(
+    (purged) => purged.length > 0 && overlayConsoleLog(`purged ${purged.length} expired trash items`),
+    (error: Error) => overlayConsoleLog(`trash purge failed: ${error.message}`),
+  )
   trackLaunchLifecycle(library.countItemsSince(Date.now() - DAY_MS))
   library.retryFailedThumbnails().catch((error: Error) => console.warn('[thumbnails] not tried again:', error.message))
   library.backfillProvenance(() => library.backfillSearchContext((id) => searchContextEnricher.enqueue(id)))
@@ -142,7 +144,7 @@ function startCapture(services: CoreServices, settings: AppSettings): void {
   if (setAt) updateSettings({ historyRetentionSetAt: setAt })
   configureMonitor(monitor, settings)
   monitor.start()
-  monitor.runRetention()
+  void monitor.runRetention()
   monitor.reconcileStuckFileTransfers().then(
     (count) => count > 0 && overlayConsoleLog(`reconciled ${count} stuck file transfer(s)`),
     (error: Error) => overlayConsoleLog(`file-transfer reconciliation failed: ${error.message}`),

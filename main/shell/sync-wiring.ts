@@ -65,7 +65,7 @@ export function wireSync(services: CoreServices): void {
       events.toOverlay('clipboard:new', toListItem(clip))
       if (clip.type === 'image' || isCaptionableVisualClip(clip)) imageCaptioner.enqueue(clip.id)
       clearTimeout(retentionTimer)
-      retentionTimer = setTimeout(() => monitor.runRetention(), POST_SYNC_RETENTION_MS)
+      retentionTimer = setTimeout(() => void monitor.runRetention(), POST_SYNC_RETENTION_MS)
       tray.refreshTrayMenu()
     },
     remoteRefresh() {

@@ -17,8 +17,8 @@ const remote = (id: string, hash: string | null, kept = {}) => ({
 })
 
 const libraryOf = (clips: LocalClipFlags[]) => ({
-  listLiveClipFlags: () => clips,
-  trashRowsForClear: vi.fn((ids: readonly string[]) => [...ids]),
+  listLiveClipFlags: async () => clips,
+  trashRowsForClear: vi.fn(async (ids: readonly string[]) => [...ids]),
 })
 
 const account = (changes: Partial<ClearHistoryCloud> = {}): ClearHistoryCloud => ({
@@ -31,8 +31,8 @@ const account = (changes: Partial<ClearHistoryCloud> = {}): ClearHistoryCloud =>
   ...changes,
 })
 
-it('spares content that is pinned anywhere and counts a clip of both sides once', () => {
-  const plan = planClearHistory(
+it('spares content that is pinned anywhere and counts a clip of both sides once', async () => {
+  const plan = await planClearHistory(
     [remote('c1', 'a'), remote('c2', 'b', { isPinned: true }), remote('c3', null)],
     [local('l1', 'a'), local('l2', 'b'), local('l3', 'd')],
   )

@@ -1,5 +1,6 @@
 /** Clear history in two steps: a plan that the user confirms, then the plan carried out here and in the account. */
 import type { ClearHistoryResult } from '../../packages/shared/sync-records.ts'
+import { unhurried } from '../core/unhurried.ts'
 
 /** One live clip of this device, as far as clearing needs it. */
 export interface LocalClipFlags {
@@ -33,9 +34,9 @@ export interface ClearHistoryPlan {
 }
 
 export interface ClearableLibrary {
-  listLiveClipFlags(): LocalClipFlags[]
+  listLiveClipFlags(): Promise<LocalClipFlags[]>
   /** Moves the rows that are still live, unpinned and no favourites; answers the ids moved. */
-  trashRowsForClear(ids: readonly string[], now: number): string[]
+  trashRowsForClear(ids: readonly string[], now: number): Promise<string[]>
 }
 
 export interface ClearHistoryCloud {
@@ -47,28 +48,48 @@ export interface ClearHistoryCloud {
   isRetryable(error: unknown): boolean
 }
 
+/** The history can hold a hundred thousand clips, and looking at some hundred takes a moment already. */
+const PAUSE_AFTER = 500
+
 const countingKey = (id: string, hash: string | null | undefined) => hash || `id:${id}`
 
 /** What a clear would move. Content that is pinned or a favourite anywhere protects every clip of that content. */
-export function planClearHistory(
+export const planClearHistory = (
   cloud: readonly ClearableClip[] | null,
   local: readonly LocalClipFlags[],
   { cloudUnavailable = false } = {},
-): ClearHistoryPlan {
+): Promise<ClearHistoryPlan> => unhurried(plan(cloud, local, cloudUnavailable))
+
+function* plan(
+  cloud: readonly ClearableClip[] | null,
+  local: readonly LocalClipFlags[],
+  cloudUnavailable: boolean,
+): Generator<void, ClearHistoryPlan> {
   const liveCloud = (cloud ?? []).filter((clip) => clip.deletedAt === null)
   const isKept = (clip: { isPinned: boolean; isFavorite: boolean }) => clip.isPinned || clip.isFavorite
-  const protectedHashes = new Set([...liveCloud, ...local].filter(isKept).map((clip) => clip.hash || null))
-  protectedHashes.delete(null)
-  const moves = (clip: ClearableClip | LocalClipFlags) => !isKept(clip) && !protectedHashes.has(clip.hash || null)
+  const protectedHashes = new Set([...liveCloud.filter(isKept), ...local.filter(isKept)].map((clip) => clip.hash))
+  const counted = new Set<string>()
 
-  const movingCloud = liveCloud.filter(moves)
-  const movingLocal = local.filter(moves)
+  function* choose(clips: readonly (ClearableClip | LocalClipFlags)[]) {
+    const ids: string[] = []
+    const hashes: Record<string, string> = {}
+    for (const [place, clip] of clips.entries()) {
+      if (place % PAUSE_AFTER === 0) yield
+      if (isKept(clip) || (clip.hash && protectedHashes.has(clip.hash))) continue
+      ids.push(clip.id)
+      if (clip.hash) hashes[clip.id] = clip.hash
+      counted.add(countingKey(clip.id, clip.hash))
+    }
+    return { ids, hashes }
+  }
+  const movingCloud = yield* choose(liveCloud)
+  const movingLocal = yield* choose(local)
   return {
-    cloudIds: movingCloud.map(({ id }) => id),
-    cloudHashes: Object.fromEntries(movingCloud.flatMap(({ id, hash }) => (hash ? [[id, hash]] : []))),
-    localIds: movingLocal.map(({ id }) => id),
-    localHashes: Object.fromEntries(movingLocal.map(({ id, hash }) => [id, hash])),
-    count: new Set([...movingCloud, ...movingLocal].map(({ id, hash }) => countingKey(id, hash))).size,
+    cloudIds: movingCloud.ids,
+    cloudHashes: movingCloud.hashes,
+    localIds: movingLocal.ids,
+    localHashes: movingLocal.hashes,
+    count: counted.size,
     localOnly: cloud === null && !cloudUnavailable,
     cloudUnavailable,
   }
@@ -78,13 +99,23 @@ export async function previewClearHistory(
   library: ClearableLibrary,
   cloud: ClearHistoryCloud,
 ): Promise<ClearHistoryPlan> {
-  if (!cloud.isActive()) return planClearHistory(null, library.listLiveClipFlags())
+  if (!cloud.isActive()) return planClearHistory(null, await library.listLiveClipFlags())
   try {
-    return planClearHistory(await cloud.listClips(), library.listLiveClipFlags())
+    return planClearHistory(await cloud.listClips(), await library.listLiveClipFlags())
   } catch (error) {
     if (!cloud.isRetryable(error)) throw error
-    return planClearHistory(null, library.listLiveClipFlags(), { cloudUnavailable: true })
+    return planClearHistory(null, await library.listLiveClipFlags(), { cloudUnavailable: true })
   }
+}
+
+function* countContents(plan: ClearHistoryPlan, localIds: readonly string[], cloudIds: readonly string[]) {
+  const counted = new Set<string>()
+  for (const [place, id] of localIds.entries()) {
+    if (place % PAUSE_AFTER === 0) yield
+    counted.add(countingKey(id, plan.localHashes[id]))
+  }
+  for (const id of cloudIds) counted.add(countingKey(id, plan.cloudHashes[id]))
+  return counted.size
 }
 
 /** Carries a plan out; never rejects. */
@@ -94,21 +125,22 @@ export async function applyClearHistory(
   cloud: ClearHistoryCloud,
   now = Date.now(),
 ): Promise<ClearHistoryResult> {
-  const move = (refused: ReadonlySet<string> = new Set()): number => {
+  const move = async (refused: ReadonlySet<string> = new Set()): Promise<number> => {
     const refusedHashes = new Set([...refused].flatMap((id) => plan.cloudHashes[id] ?? []))
-    const wanted = plan.localIds.filter((id) => !refusedHashes.has(plan.localHashes[id] ?? ''))
-    const moved = library.trashRowsForClear(wanted, now).map((id) => countingKey(id, plan.localHashes[id]))
-    const inAccount = plan.cloudIds.filter((id) => !refused.has(id)).map((id) => countingKey(id, plan.cloudHashes[id]))
-    return new Set([...moved, ...inAccount]).size
+    const isWanted = (id: string) => !refusedHashes.has(plan.localHashes[id] ?? '')
+    const wanted = refusedHashes.size > 0 ? plan.localIds.filter(isWanted) : plan.localIds
+    const moved = await library.trashRowsForClear(wanted, now)
+    const inAccount = plan.cloudIds.filter((id) => !refused.has(id))
+    return unhurried(countContents(plan, moved, inAccount))
   }
 
   try {
     if (plan.cloudUnavailable) {
       cloud.queue(now)
-      return { ok: true, moved: move(), scope: 'pending' }
+      return { ok: true, moved: await move(), scope: 'pending' }
     }
     if (plan.cloudIds.length === 0)
-      return { ok: true, moved: move(), scope: plan.localOnly ? 'this-device' : 'all-devices' }
+      return { ok: true, moved: await move(), scope: plan.localOnly ? 'this-device' : 'all-devices' }
 
     // Queued first, so that a quit half-way leaves the rest for later.
     cloud.queue(now)
@@ -116,12 +148,12 @@ export async function applyClearHistory(
     try {
       failedIds = (await cloud.tombstone(plan.cloudIds, now)).failedIds
     } catch (error) {
-      if (cloud.isRetryable(error)) return { ok: true, moved: move(), scope: 'pending' }
+      if (cloud.isRetryable(error)) return { ok: true, moved: await move(), scope: 'pending' }
       cloud.unqueue(now)
       throw error
     }
     cloud.unqueue(now)
-    const moved = move(new Set(failedIds))
+    const moved = await move(new Set(failedIds))
     const scope = failedIds.length === plan.cloudIds.length ? 'this-device' : 'all-devices'
     return { ok: true, moved, scope, ...(failedIds.length ? { failed: failedIds.length } : {}) }
   } catch (error) {

@@ -237,7 +237,8 @@ export interface BridgeNamespaces {
     onDragEnded: SubscribeBare
   }
   trash: {
-    list: Ask<[], { ok: boolean; items: RecentlyDeletedItem[]; error?: string }>
+    /** With a limit, `items` are the newest of `count`. */
+    list: Ask<[limit?: number], { ok: boolean; items: RecentlyDeletedItem[]; count?: number; error?: string }>
     restore: Ask<[clipId: string], IpcResult>
     purge: Ask<[clipId: string], IpcResult>
     purgeAll: Ask<[], IpcResult<{ purged: string[]; cloudPurgedCount: number }>>
