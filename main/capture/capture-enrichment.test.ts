@@ -4,14 +4,14 @@ import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import sharp from 'sharp'
-import { afterEach, beforeEach, describe, expect, it } from 'vitest'
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import type { CapturedClip, ClipboardItem, ItemMetadata } from '../../packages/shared/clip.ts'
 import { ClipboardDatabase } from '../library/clipboard-database.ts'
 import { AssetStore } from './asset-store.ts'
 import type { CaptureCallbacks, ClipProgress } from './capture-context.ts'
 import { enrichCapture, type EnrichmentContext } from './capture-enrichment.ts'
 import { clearCopiesFolder, writeClearCopy } from './clear-copies.ts'
-import { reconcileStuckFileTransfers } from './file-transfers.ts'
+import { eraseFilesWithClips, reconcileStuckFileTransfers } from './file-transfers.ts'
 import { UNKNOWN_SOURCE } from './foreground-record.ts'
 import { DEFAULT_IGNORE_SETTINGS, shouldIgnoreCopy, type IgnoreSettings } from './ignore-rules.ts'
 import { hydratePendingImages } from './pending-images.ts'
@@ -113,12 +113,13 @@ describe('a stored copy', () => {
     expect(asked).toContain(`caption ${second.id}`)
   })
 
-  it('outlives the files that it lists', async () => {
+  it('outlives the files that it lists, and takes its copies of them along', async () => {
+    eraseFilesWithClips(context)
     const kept = join(folder, 'kept.txt')
     writeFileSync(kept, 'words')
     const paths = [kept, join(folder, 'gone.txt')]
     const clip: CapturedClip = { ...textClip(JSON.stringify(paths), { paths }), type: 'file' }
-    const { metadata } = await enrich(clip)
+    const { id, metadata } = await enrich(clip)
     expect(metadata.fileTransfers).toMatchObject([
       { name: 'kept.txt', state: 'ready' },
       { assetId: '1', name: 'gone.txt', state: 'source-missing' },
@@ -126,6 +127,8 @@ describe('a stored copy', () => {
     rmSync(kept)
     expect(readFileSync(metadata.localAssets![0]!.snapshotPath, 'utf8')).toBe('words')
     expect(metadata.fileInfos).toMatchObject([{ name: 'kept.txt', size: 5 }])
+    database.purgeDeletedItemLocal(id)
+    await vi.waitUntil(() => !existsSync(join(folder, 'assets', id)))
   })
 
   it('from an application that the user excludes leaves nothing here or in the cloud', async () => {

@@ -17,8 +17,16 @@ function imagePaths(store: Store, ids: string): unknown[] {
     .map(({ metadata }) => parseMetadata(store, metadata).imagePath)
 }
 
+const fileClips = (store: Store, ids: string): string[] =>
+  store
+    .all<{ id: string }>(
+      "SELECT id FROM clipboard_items WHERE id IN (SELECT value FROM json_each(?)) AND type = 'file'",
+      ids,
+    )
+    .map(({ id }) => id)
+
 /**
- * Removes clips for good: first their rows, all or none, then their pictures. Answers the ids.
+ * Removes clips for good: first their rows, all or none, then their pictures and files. Answers the ids.
  * Memberships follow content: they go when no live clip has it any more, or with `everyMembership` in any case.
  */
 export function eraseClips(store: Store, clips: readonly ErasedClip[], { everyMembership = false } = {}): string[] {
@@ -26,6 +34,7 @@ export function eraseClips(store: Store, clips: readonly ErasedClip[], { everyMe
   const erased = clips.map(({ id }) => id)
   const ids = JSON.stringify(erased)
   const pictures = imagePaths(store, ids)
+  const files = fileClips(store, ids)
   store.transaction(() => {
     store.run('DELETE FROM clipboard_items WHERE id IN (SELECT value FROM json_each(?))', ids)
     store.run(
@@ -35,6 +44,9 @@ export function eraseClips(store: Store, clips: readonly ErasedClip[], { everyMe
       everyMembership ? 1 : 0,
     )
   })
-  store.onceStored(() => pictures.forEach((path) => removeImageFile(store, path)))
+  store.onceStored(() => {
+    for (const path of pictures) removeImageFile(store, path)
+    if (files.length > 0) store.onFilesErased?.(files)
+  })
   return erased
 }

@@ -21,6 +21,8 @@ export class Store {
   readonly cipher: AtRestCipher
   /** Told of a card that changed without a capture. */
   onListItemUpdated: ((item: ClipboardListItem) => void) | null = null
+  /** Told of file clips that are gone for good: the copies of their files lie elsewhere. */
+  onFilesErased: ((ids: string[]) => void) | null = null
   /** Image clips whose missing thumbnail is about to be made. */
   readonly queuedThumbnails = new Set<string>()
   /** Memberships from the cloud whose collection has not arrived yet; the next start receives them again. */

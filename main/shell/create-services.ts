@@ -5,6 +5,7 @@ import type { Bridge } from '../bridge/bridge-transport.ts'
 import { createPageEvents } from '../bridge/page-events.ts'
 import { AssetStore } from '../capture/asset-store.ts'
 import { ClipboardMonitor } from '../capture/clipboard-monitor.ts'
+import { eraseFilesWithClips } from '../capture/file-transfers.ts'
 import { ScreenRecordingWatcher, ScreenshotWatcher } from '../capture/folder-watchers.ts'
 import { SharedClipboard } from '../capture/shared-clipboard.ts'
 import { aiComplete } from '../library/ai-complete.ts'
@@ -38,6 +39,7 @@ export function createServices(desktop: Desktop, bridge: Bridge, library: Clipbo
   const pasteAutomation = createPasteAutomation({ desktop, events })
 
   const assets = new AssetStore({ rootDir: join(appFolders().data, 'vellumate-assets') })
+  eraseFilesWithClips({ database: library, assetStore: assets })
   const clipboard = new SharedClipboard(desktop.clipboard)
   const cloud = {
     aiComplete,
