@@ -105,7 +105,7 @@ async function timePastes(display: TestDisplay): Promise<number> {
   const times: number[] = []
   for (let round = 0; round < 10; round++) {
     await display.run('xdotool', 'key', 'ctrl+shift+v')
-    await wait(700)
+    await wait(1200)
     const before = field.text()
     const start = performance.now()
     await display.run('xdotool', 'key', 'Return')
@@ -160,6 +160,8 @@ export default async function measure(): Promise<{ name: string; value: string; 
     { name: 'Enter to the text in the other window', value: ms(paste), aim: '450 ms, of which 300 are given' },
     { name: 'memory of all processes after the start', value: mebibytes(sum(fresh)) },
     { name: `memory after ${COPIES} copies`, value: mebibytes(sum(used)) },
-    ...[...used].map(([process, size]) => ({ name: `  of it ${process}`, value: mebibytes(size) })),
+    ...[...used]
+      .filter(([, size]) => size > 5)
+      .map(([process, size]) => ({ name: `  of it ${process}`, value: mebibytes(size) })),
   ]
 }
