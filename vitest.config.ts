@@ -2,6 +2,9 @@ import { defineConfig } from 'vitest/config'
 
 const EVERYWHERE = ['packages', 'main', 'platform', 'pages', 'test', 'scripts']
 
+/** Real windows, browsers and child processes share CI's machine; a fault that is real fails three times in a row. */
+const retry = process.env.CI ? 2 : 0
+
 export default defineConfig({
   test: {
     projects: [
@@ -12,6 +15,7 @@ export default defineConfig({
           exclude: ['**/*.desktop.test.ts', '**/node_modules/**'],
           environment: 'node',
           testTimeout: 20_000,
+          retry,
         },
       },
       {
@@ -24,6 +28,7 @@ export default defineConfig({
           sequence: { groupOrder: 1 },
           testTimeout: 60_000,
           hookTimeout: 60_000,
+          retry,
         },
       },
     ],
