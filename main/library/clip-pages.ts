@@ -41,10 +41,12 @@ export function selectPage(
     .all(...values, limit, offset) as number[]
 }
 
+type PageRow = ClipRow & { rowid: number }
+
 /** Reads the rows of a page, and no others. */
-export function readPage(store: Store, rowids: readonly number[]): ClipRow[] {
+export function readPage(store: Store, rowids: readonly number[]): PageRow[] {
   if (rowids.length === 0) return []
-  const rows = store.all<ClipRow & { rowid: number }>(
+  const rows = store.all<PageRow>(
     `SELECT rowid, ${LIST_COLUMNS} FROM clipboard_items WHERE rowid IN (SELECT value FROM json_each(?))`,
     JSON.stringify(rowids),
   )

@@ -20,14 +20,19 @@ const TRIGGERS = {
     BEGIN ${remove('old')} ${add('new')} END`,
 }
 
-/** The first letters of a word match most of a library: with `prefix` each is one entry instead of thousands. */
+/**
+ * The first letters of a word begin thousands of others: with `prefix` they are one entry, where all of those would have
+ * to be gathered with each key that is typed.
+ */
 const INDEX = `CREATE VIRTUAL TABLE clipboard_items_fts USING fts5(
-    ${INDEXED.join(', ')}, content='clipboard_items', content_rowid='rowid', tokenize='porter unicode61', prefix='1 2 3'
+    ${INDEXED.join(', ')}, content='clipboard_items', content_rowid='rowid', tokenize='porter unicode61', prefix='1 2 3 4 5 6'
   )`
 
 export function dropFullTextTriggers(store: Store): void {
   for (const name of Object.keys(TRIGGERS)) store.db.exec(`DROP TRIGGER IF EXISTS ${name}`)
 }
+
+const MANY_PARTS = 8
 
 /** Reads the whole table: some seconds for a hundred thousand clips, so it runs only where the index may be wrong. */
 export function rebuildFullTextIndex(store: Store): void {
@@ -46,7 +51,12 @@ export function rebuildFullTextIndex(store: Store): void {
  */
 export function openFullTextIndex(store: Store): void {
   if (!indexIsCurrent(store)) rebuildFullTextIndex(store)
+  // Built in one go, or cut short while it was tidied, it has many parts: each makes every search slower.
+  if (hasManyParts(store)) scheduleIndexUpkeep(store)
 }
+
+const hasManyParts = (store: Store): boolean =>
+  store.get<{ parts: number }>('SELECT count(DISTINCT segid) AS parts FROM clipboard_items_fts_idx')!.parts > MANY_PARTS
 
 function indexIsCurrent(store: Store): boolean {
   const schema = new Set(store.all<{ sql: string }>('SELECT sql FROM sqlite_schema').map(({ sql }) => sql))

@@ -3,12 +3,12 @@ import type { TimeRange } from './query-language.ts'
 import { findMaskedClips } from './metadata-facts.ts'
 import type { SqlValue, Store } from './store.ts'
 
-/** Common words fill a page from as many of the newest clips. */
-const NEWEST = 1000
+/** Words that are common enough fill a page from the newest clips, from so many at most. */
+const NEWEST = 5000
 /** So few matches are sorted faster than the library is walked. */
 const FEW = 1000
 /** The index has an entry of its own for the first letters of words, up to this many. */
-const INDEXED_PREFIX = 3
+const INDEXED_PREFIX = 6
 
 const MATCHING = 'SELECT rowid FROM clipboard_items_fts WHERE clipboard_items_fts MATCH ?'
 const LISTED = 'rowid IN (SELECT value FROM json_each(?))'
@@ -121,18 +121,19 @@ export function findPage(store: Store, scope: SearchScope, query: string, limit:
   }
   if (words.length === 0) return selectPage(store, scope, limit, offset)
 
-  const isShort = words.every((word) => word.length <= INDEXED_PREFIX)
   const wanted = offset + limit
-  if (4 * wanted <= NEWEST) {
-    // A long word is gathered from all that begin with it, each time it is asked for: better once, among more clips.
-    const [count, matchesAmong] = isShort ? [4 * wanted, lookUpMatches] : [NEWEST, walkMatches]
-    const page = fillPage(store, scope, { masked, limit, offset }, count, (clips) =>
-      matchesAmong(store, expression, clips),
-    )
-    if (page) return page
-  }
+  const among = (count: number, matchesAmong: typeof walkMatches) =>
+    count > NEWEST
+      ? null
+      : fillPage(store, scope, { masked, limit, offset }, count, (clips) => matchesAmong(store, expression, clips))
+  // A long word is gathered from all that begin with it, each time it is asked for: better once, among more clips.
+  const isShort = words.every((word) => word.length <= INDEXED_PREFIX)
+  const first = isShort ? among(4 * wanted, lookUpMatches) : among(Math.max(1000, 4 * wanted), walkMatches)
+  if (first) return first
   const matches = rowids(store, `${MATCHING} LIMIT ${FEW}`, expression)
   if (matches.length < FEW) return pageAmong(store, scope, [...matches, ...masked], 0, limit, offset)
+  const more = isShort && (among(20 * wanted, lookUpMatches) ?? among(100 * wanted, lookUpMatches))
+  if (more) return more
   const either = `(clipboard_items.rowid IN (${MATCHING}) OR clipboard_items.${LISTED})`
   return selectPage(store, narrowed(scope, either, expression, JSON.stringify(masked)), limit, offset)
 }

@@ -4,12 +4,12 @@ import {
   type SearchFilters,
   type SmartCollectionRule,
 } from '../../packages/shared/search-filters.ts'
-import { readPage, type Selection } from './clip-pages.ts'
-import { rowsToRecords, rowToListItem } from './clip-records.ts'
+import type { Selection } from './clip-pages.ts'
 import { findPage, type SearchScope } from './full-text-search.ts'
 import { scheduleThumbnailBackfill } from './lazy-thumbnails.ts'
 import { prependPendingMembershipGhosts } from './pending-members.ts'
 import { parseSearchQuery, type ParsedSearchQuery, type TimeRange } from './query-language.ts'
+import { readCards } from './read-cards.ts'
 import { applyStructuredFilters, hasNamedSource, matchesMentionedDates, rankClipboardItems } from './ranking.ts'
 import { smartConditions } from './smart-collections.ts'
 import type { SqlValue, Store } from './store.ts'
@@ -54,8 +54,7 @@ function selectionOf(store: Store, scope: Scope): SearchScope {
 
 /** The clips that hold every word of the query, or all of them for a blank one, newest first. */
 export function search(store: Store, filters: Scope, limit = 10_000, offset = 0): ClipboardListItem[] {
-  const rows = readPage(store, findPage(store, selectionOf(store, filters), filters.query, limit, offset))
-  const items = rowsToRecords(store, rows, rowToListItem)
+  const items = readCards(store, findPage(store, selectionOf(store, filters), filters.query, limit, offset))
   scheduleThumbnailBackfill(store, items)
   return prependPendingMembershipGhosts(store, items, filters, offset)
 }

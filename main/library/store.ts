@@ -35,6 +35,8 @@ export class Store {
   logTimer: NodeJS.Timeout | null = null
   /** A thread is moving what was written into the file. */
   movingLog: Promise<void> | null = null
+  /** Cards that were read since the last write. */
+  cards = { version: '', byRow: new Map<number, ClipboardListItem>() }
   /** Comes when background work may hold the event loop again. */
   nextSlice: Promise<void> = Promise.resolve()
   /** Changes of many clips, such as clearing the history, happen one after another. */
