@@ -68,7 +68,7 @@ export async function reconcileStuckFileTransfers(
   staleAfterMs = STALE_AFTER_MS,
 ): Promise<number> {
   let updated = 0
-  for (const { id, metadata } of context.database.getFileItems()) {
+  for await (const { id, metadata } of context.database.eachFileItem()) {
     const stale = Date.now() - staleAfterMs
     const transfers = Array.isArray(metadata.fileTransfers) ? metadata.fileTransfers : []
     const stuck = transfers.flatMap(({ state, updatedAt }, index) =>

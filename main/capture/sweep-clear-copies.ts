@@ -6,10 +6,13 @@ import { clearCopiesFolder } from './clear-copies.ts'
 /** Another program may still be about to read a file that it was given. */
 const MIN_AGE_MS = 24 * 60 * 60_000
 
-function listedPaths(database: ClipboardDatabase): Set<string> {
+async function listedPaths(database: ClipboardDatabase): Promise<Set<string>> {
+  const listed = new Set<string>()
+  for await (const { metadata } of database.eachFileItem()) for (const path of metadata.paths ?? []) listed.add(path)
+  if (!database.store.db.open) return listed
   const trashed = database.listRecentlyDeletedLocal().flatMap(({ id, type }) => (type === 'file' ? id : []))
-  const clips = [...database.getFileItems(), ...database.getItemsByIds(trashed)]
-  return new Set(clips.flatMap(({ metadata }) => metadata.paths ?? []))
+  for (const { metadata } of database.getItemsByIds(trashed)) for (const path of metadata.paths ?? []) listed.add(path)
+  return listed
 }
 
 /** Removes the pictures in the clear that no clip lists, one in Recently Deleted included. Answers how many. */
@@ -23,7 +26,8 @@ export async function sweepClearCopies(database: ClipboardDatabase, now = Date.n
     if (status?.isFile() && now - status.mtimeMs > MIN_AGE_MS) old.push(path)
   }
   if (old.length === 0 || !database.store.db.open) return 0
-  const listed = listedPaths(database)
+  const listed = await listedPaths(database)
+  if (!database.store.db.open) return 0 // Not all of them were looked at.
   const unlisted = old.filter((path) => !listed.has(path))
   for (const path of unlisted) await rm(path, { force: true })
   return unlisted.length

@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { ClipboardItem, ClipboardLightItem, ClipboardListItem } from '../../packages/shared/clip.ts'
 import {
   collectionIdsForHash,
@@ -50,8 +51,27 @@ export const getAllItems = (store: Store, limit = 10_000) =>
 export const getCaptionedImages = (store: Store) =>
   items(store, "deleted_at IS NULL AND type = 'image' AND is_captioned = 1 ORDER BY updated_at DESC")
 
-export const getFileItems = (store: Store) =>
-  items(store, "deleted_at IS NULL AND type = 'file' ORDER BY updated_at DESC")
+export const getFileItems = (store: Store, limit = -1, offset = 0) =>
+  items(
+    store,
+    `rowid IN (
+       SELECT rowid FROM clipboard_items INDEXED BY idx_items_live WHERE deleted_at IS NULL AND type = 'file'
+       ORDER BY updated_at DESC LIMIT ? OFFSET ?) ORDER BY updated_at DESC`,
+    limit,
+    offset,
+  )
+
+const FILE_ITEMS_AT_ONCE = 50
+
+/** The same some at a time: all files of a large library take tenths of a second. */
+export async function* eachFileItem(store: Store): AsyncGenerator<ClipboardItem> {
+  for (let offset = 0; store.db.open; offset += FILE_ITEMS_AT_ONCE) {
+    const page = getFileItems(store, FILE_ITEMS_AT_ONCE, offset)
+    yield* page
+    if (page.length < FILE_ITEMS_AT_ONCE) return
+    await nextTurn()
+  }
+}
 
 /** Live or in the bin; a picture comes back from its file. */
 export function getItem(store: Store, id: string): ClipboardItem | null {
@@ -83,8 +103,9 @@ export const hasItemWithHash = (store: Store, hash: string): boolean =>
 export const isLive = (store: Store, id: string): boolean =>
   !!store.get('SELECT 1 FROM clipboard_items WHERE id = ? AND deleted_at IS NULL', id)
 
+/** As one text: many small answers take the engine eight times as long. */
 export const getAllItemIds = (store: Store): string[] =>
-  store.all<{ id: string }>('SELECT id FROM clipboard_items').map(({ id }) => id)
+  JSON.parse(store.get<{ ids: string }>('SELECT json_group_array(id) AS ids FROM clipboard_items')!.ids)
 
 const count = (store: Store, where: string, ...values: SqlValue[]) =>
   store.get<{ count: number }>(`SELECT count(*) AS count FROM clipboard_items WHERE ${where}`, ...values)!.count

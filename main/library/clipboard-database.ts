@@ -113,6 +113,7 @@ export class ClipboardDatabase {
   readonly getAllItems = this.on(reads.getAllItems)
   readonly getCaptionedImages = this.on(reads.getCaptionedImages)
   readonly getFileItems = this.on(reads.getFileItems)
+  readonly eachFileItem = this.on(reads.eachFileItem)
   readonly hasItemWithHash = this.on(reads.hasItemWithHash)
   readonly isLive = this.on(reads.isLive)
   readonly getHashForId = this.on(records.getHashForId)

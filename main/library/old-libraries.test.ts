@@ -121,8 +121,9 @@ test('the copy from before encryption goes after a week of clips that open', asy
 
 test('after compaction every clip is still found', () => {
   const library = folder.open()
-  const [first] = ['zebra', 'giraffe'].map((word) => library.upsertItem(textClip(word)))
-  library.deleteItem(first!.id)
+  const { id } = library.upsertItem({ ...textClip('zebra'), content: 'zebra '.repeat(100_000) })
+  library.upsertItem(textClip('giraffe'))
+  library.deleteItem(id)
   library.vacuum()
   expect(library.search({ query: 'giraffe' })).toMatchObject([{ title: 'giraffe' }])
   library.upsertItem(textClip('gazelle'))

@@ -19,7 +19,7 @@ test('what was written moves from the log into the file while the library goes o
   const moved = waitForLog(library.store)
   const { id } = library.upsertItem(textClip('stored meanwhile'))
   await moved
-  expect(log().checkpointed).toBeGreaterThan(2000)
+  expect(log().log - log().checkpointed).toBeLessThan(1000)
   expect(library.getItem(id)?.content).toBe('stored meanwhile')
 })
 

@@ -49,10 +49,20 @@ async function openOrRestore(
   }
 }
 
-/** Checks the library's file, brings back the newest backup of a damaged one, and opens it; null when it can't be opened. */
-export async function openLibrary(desktop: Desktop, databasePath: string): Promise<ClipboardDatabase | null> {
-  const path = databasePath || join(appFolders().data, 'vellumate.db')
-  const health = await ensureDatabaseHealthy(path)
+const pathOf = (databasePath: string) => databasePath || join(appFolders().data, 'vellumate.db')
+
+/** Checks the library's file, and brings back the newest backup of a damaged one. */
+export const checkLibrary = (databasePath: string): Promise<DatabaseHealthResult> =>
+  ensureDatabaseHealthy(pathOf(databasePath))
+
+/** Opens the library once it is checked; null when it can't be opened. */
+export async function openLibrary(
+  desktop: Desktop,
+  databasePath: string,
+  checked = checkLibrary(databasePath),
+): Promise<ClipboardDatabase | null> {
+  const path = pathOf(databasePath)
+  const health = await checked
   let library: ClipboardDatabase
   try {
     library = await openOrRestore(path, health, () => new ClipboardDatabase(path, { secrets: desktop.secrets }))

@@ -33,7 +33,7 @@ import { createServices } from './create-services.ts'
 import { wireEvents } from './event-wiring.ts'
 import { armMaintenance, checkIntegrity } from './maintenance.ts'
 import { serveClipMedia } from './media-service.ts'
-import { openLibrary } from './open-library.ts'
+import { checkLibrary, openLibrary } from './open-library.ts'
 import { overlayConsoleLog } from './overlay-log.ts'
 import { captureReferralFromArgv, tryReferral } from './referral.ts'
 import { reportShortcuts } from './shortcut-notices.ts'
@@ -52,10 +52,12 @@ export async function launch(desktop: Desktop, args = process.argv.slice(2)): Pr
   const running: Running = { timers: [] }
   registerClipMediaScheme(media)
   installLifeCycle(desktop, running)
+  const checked = checkLibrary(getSettings().databasePath) // The desktop takes some tenths of a second.
+  checked.catch(() => {}) // Who opens the library hears of it.
   await app.ready()
   overlayConsoleLog('step: whenReady entered')
   try {
-    await startUp(desktop, running, args)
+    await startUp(desktop, running, args, checked)
   } catch (error) {
     const record = (failure: unknown) => recordError('startup', failure, { fatal: true, process: 'desktop-main' })
     record(error)
@@ -67,7 +69,12 @@ export async function launch(desktop: Desktop, args = process.argv.slice(2)): Pr
   }
 }
 
-async function startUp(desktop: Desktop, running: Running, args: readonly string[]): Promise<void> {
+async function startUp(
+  desktop: Desktop,
+  running: Running,
+  args: readonly string[],
+  checked: ReturnType<typeof checkLibrary>,
+): Promise<void> {
   const { app, windows, secrets } = desktop
   const settings = await prepare(desktop, args)
   const bridge = startBridge(desktop)
@@ -77,7 +84,7 @@ async function startUp(desktop: Desktop, running: Running, args: readonly string
   })
 
   await secrets.open()
-  const library = await openLibrary(desktop, settings.databasePath)
+  const library = await openLibrary(desktop, settings.databasePath, checked)
   if (!library) return app.quit()
   running.library = library
   const services = Object.assign(running, createServices(desktop, bridge, library))
