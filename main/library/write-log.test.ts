@@ -15,7 +15,7 @@ afterEach(() => folder.remove())
 const log = () => (library.store.db.pragma('wal_checkpoint(NOOP)') as { log: number; checkpointed: number }[])[0]!
 
 test('what was written moves from the log into the file while the library goes on', async () => {
-  library.upsertItem({ ...textClip('Long'), content: 'x'.repeat(8_000_000) })
+  library.upsertItem({ ...textClip('Long'), content: 'x'.repeat(30_000_000) })
   const moved = waitForLog(library.store)
   const { id } = library.upsertItem(textClip('stored meanwhile'))
   await moved
