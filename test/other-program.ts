@@ -16,7 +16,8 @@ window.connect('selection-get', (_, data, info) => {
   const { target, bytes } = offered[info]
   data.set(Gdk.Atom.intern(target, false), 8, bytes)
 })
-const answer = (value) => print(JSON.stringify(value))
+// Left alone, GJS collects garbage piece by piece, and between the pieces drops callbacks: it would hear no more commands.
+const answer = (value) => { print(JSON.stringify(value)); imports.system.gc() }
 const commands = {
   copy(flavours) {
     offered = Object.entries(flavours).map(([target, text]) => ({ target, bytes: GLib.base64_decode(text) }))
