@@ -51,32 +51,26 @@ export default async function measureCapture(): Promise<{ name: string; value: s
   })
   monitor.start()
 
-  const timeCopy = async (flavours: Record<string, string | Buffer>) => {
+  const blocks = monitorEventLoopDelay({ resolution: 1 })
+  blocks.enable()
+  const timeCopy = async (flavours: Record<string, string | Buffer>, watchMs = 150 + Math.random() * 100) => {
     const done = new Promise<number>((resolve) => (stored = resolve))
-    const copied = program.copy(flavours).then(() => performance.now())
-    const took = (await done) - (await copied)
-    await pause(150 + Math.random() * 100)
-    return took
+    await program.copy(flavours)
+    const copied = performance.now()
+    blocks.reset() // Handing megabytes to the other program was this process's work too.
+    const took = (await done) - copied
+    await pause(watchMs)
+    return { took, block: blocks.max / 1e6 }
   }
   await timeCopy({ UTF8_STRING: 'warm up' })
   await pause(500)
 
-  const blocks = monitorEventLoopDelay({ resolution: 1 })
-  blocks.enable()
-  const texts: number[] = []
+  const texts: { took: number; block: number }[] = []
   for (let at = 0; at < TEXT_COPIES; at++) texts.push(await timeCopy({ UTF8_STRING: `Copy number ${at} of a text` }))
-  texts.sort((a, b) => a - b)
-  const blockOfTexts = blocks.max / 1e6
-  blocks.reset()
-  const longText = await timeCopy({ UTF8_STRING: 'All work and no play. '.repeat(240_000) })
-  const blockOfLongText = blocks.max / 1e6
-  blocks.reset()
-  const picture = await screenshot()
-  await pause(100)
-  blocks.reset()
-  const pictureTook = await timeCopy({ 'image/png': picture })
-  await pause(1000)
-  const blockOfPicture = blocks.max / 1e6
+  texts.sort((a, b) => a.took - b.took)
+  const longText = await timeCopy({ UTF8_STRING: 'All work and no play. '.repeat(240_000) }, 1000)
+  const png = await screenshot()
+  const picture = await timeCopy({ 'image/png': png }, 1000)
   blocks.disable()
 
   await pause(3000)
@@ -89,13 +83,13 @@ export default async function measureCapture(): Promise<{ name: string; value: s
   database.close()
   await display.stop()
   return [
-    { name: 'copied text stored, median', value: ms(texts[TEXT_COPIES / 2]!), aim: '150 ms' },
-    { name: 'copied text stored, slowest of 40', value: ms(texts.at(-1)!), aim: '150 ms' },
-    { name: '5 MB of text stored', value: ms(longText) },
-    { name: `screenshot of 3840 × 2160 (${(picture.length / 1e6).toFixed(1)} MB) stored`, value: ms(pictureTook) },
-    { name: 'longest block, texts', value: ms(blockOfTexts), aim: '30 ms' },
-    { name: 'longest block, 5 MB of text', value: ms(blockOfLongText), aim: '30 ms' },
-    { name: 'longest block, screenshot', value: ms(blockOfPicture), aim: '30 ms' },
+    { name: 'copied text stored, median', value: ms(texts[TEXT_COPIES / 2]!.took), aim: '150 ms' },
+    { name: 'copied text stored, slowest of 40', value: ms(texts.at(-1)!.took), aim: '150 ms' },
+    { name: '5 MB of text stored', value: ms(longText.took) },
+    { name: `screenshot of 3840 × 2160 (${(png.length / 1e6).toFixed(1)} MB) stored`, value: ms(picture.took) },
+    { name: 'longest block, texts', value: ms(Math.max(...texts.map(({ block }) => block))), aim: '30 ms' },
+    { name: 'longest block, 5 MB of text', value: ms(longText.block), aim: '30 ms' },
+    { name: 'longest block, screenshot', value: ms(picture.block), aim: '30 ms' },
     { name: 'one minute idle, of one core', value: `${idle.toFixed(2)} %`, aim: '0.5 %' },
   ]
 }
