@@ -52,6 +52,19 @@ describe('keyboard alone', () => {
     await close()
   })
 
+  test('whoever turns back on the way to the last card is at the first one again', async () => {
+    const { page, press, close } = await openShelf()
+    const place = () => page.locator('[data-scroller]').evaluate((strip) => strip.scrollLeft)
+    await press('End', 'Home')
+    await page.waitForTimeout(900)
+    expect(await place()).toBe(0)
+    await press('End')
+    await expect.poll(place).toBeGreaterThan(5000)
+    await press('Home')
+    await expect.poll(place, { timeout: 5000 }).toBe(0)
+    await close()
+  })
+
   test('a control reached with Tab keeps its keys; one that was clicked leaves them to the shelf', async () => {
     const { page, core, press, close } = await openShelf()
     const snippets = page.getByRole('button', { name: 'Snippets' })

@@ -37,9 +37,9 @@ interface VirtualStripProps<Item> {
   ref?: Ref<VirtualStripHandle>
 }
 
+const REST_MS = 140
+
 const sideOf = (horizontal: boolean) => (horizontal ? 'scrollLeft' : 'scrollTop')
-const lengthOf = (element: HTMLElement, horizontal: boolean) =>
-  horizontal ? element.clientWidth : element.clientHeight
 
 /**
  * A row or column of cells of one size, of which only those near the view exist. Since all cells have the same size,
@@ -47,65 +47,104 @@ const lengthOf = (element: HTMLElement, horizontal: boolean) =>
  */
 export function VirtualStrip<Item>(props: VirtualStripProps<Item>) {
   const { items, keyOf, horizontal, cellSize, inset, overscan, cellsBefore, renderCell, footer, footerSize } = props
-  const { onStartReached, onEndReached, label, ref } = props
+  const { label, ref } = props
   const scroller = useRef<HTMLDivElement>(null)
   const [range, setRange] = useState({ from: 0, to: Math.ceil((window.innerWidth + overscan) / cellSize) })
-  /** The first cell in view and its distance from the edge, as drawn last. */
-  const anchor = useRef<{ key: string; place: number } | null>(null)
+  /** Where the strip stands, as measured last: asking the page anew would make it lay out all cards at once. */
+  const view = useRef({ place: 0, length: horizontal ? window.innerWidth : window.innerHeight })
+  /** The first cell in view, while it is not the very first. */
+  const anchor = useRef<string | null>(null)
   const first = inset + cellsBefore * cellSize
+  const latest = useRef({ ...props, first })
 
+  /** Builds the cells that belong to the present place, and asks for more at the ends. */
   const follow = useCallback(() => {
-    const element = scroller.current
-    if (!element) return
-    const side = sideOf(horizontal)
-    // Nobody scrolls into the room of cells that are still on their way.
-    if (cellsBefore > 0 && element[side] < first - inset) element[side] = first - inset
-    const offset = element[side] - first
-    const length = lengthOf(element, horizontal)
+    const { items, keyOf, cellSize, overscan, first, onStartReached, onEndReached } = latest.current
+    const { place, length } = view.current
+    const offset = place - first
     const from = Math.max(0, Math.floor((offset - overscan) / cellSize))
     const to = Math.min(items.length, Math.ceil((offset + length + overscan) / cellSize))
     setRange((range) => (range.from === from && range.to === to ? range : { from, to }))
     const visible = items[Math.max(0, Math.floor(offset / cellSize))]
-    anchor.current = visible && element[side] > 0 ? { key: keyOf(visible), place: element[side] } : null
+    anchor.current = visible && place > 0 ? keyOf(visible) : null
     if (from === 0) onStartReached()
     if (to === items.length) onEndReached()
-  }, [items, keyOf, horizontal, cellSize, inset, overscan, cellsBefore, first, onStartReached, onEndReached])
+  }, [])
 
-  const drawn = useRef({ items, first, cellSize })
+  const measure = useCallback(() => {
+    const element = scroller.current
+    if (!element) return
+    const { horizontal, cellsBefore, inset, first } = latest.current
+    const side = sideOf(horizontal)
+    // Nobody scrolls into the room of cells that are still on their way.
+    if (cellsBefore > 0 && element[side] < first - inset) element[side] = first - inset
+    view.current = { place: element[side], length: horizontal ? element.clientWidth : element.clientHeight }
+    follow()
+  }, [follow])
+
+  /** Where the strip is being brought; null while it rests. */
+  const goal = useRef<number | null>(null)
+  const rest = useRef<ReturnType<typeof setTimeout>>(undefined)
+  const onScroll = useCallback(() => {
+    const element = scroller.current
+    if (!element) return
+    element.dataset.moving = ''
+    clearTimeout(rest.current)
+    rest.current = setTimeout(() => {
+      delete element.dataset.moving
+      goal.current = null
+    }, REST_MS)
+    measure()
+  }, [measure])
+
+  // Every drawing may bring other callbacks.
+  const drawn = useRef({ items, first, cellSize, horizontal })
+  useLayoutEffect(() => {
+    latest.current = { ...props, first }
+  })
+
   useLayoutEffect(() => {
     const before = drawn.current
-    drawn.current = { items, first, cellSize }
+    drawn.current = { items, first, cellSize, horizontal }
     const element = scroller.current
     const held = anchor.current
+    if (before.horizontal !== horizontal) {
+      measure()
+      return
+    }
     // Keeps what the user looks at where it is when clips come or go before it.
-    if (element && held && before.cellSize === cellSize && before !== drawn.current) {
-      const was = before.items.findIndex((item) => keyOf(item) === held.key)
-      const is = items.findIndex((item) => keyOf(item) === held.key)
+    if (element && held !== null && before.cellSize === cellSize) {
+      const was = before.items.findIndex((item) => keyOf(item) === held)
+      const is = items.findIndex((item) => keyOf(item) === held)
       const moved = first + is * cellSize - (before.first + was * cellSize)
-      if (was >= 0 && is >= 0 && moved !== 0) element[sideOf(horizontal)] += moved
+      if (was >= 0 && is >= 0 && moved !== 0) {
+        element[sideOf(horizontal)] += moved
+        view.current.place = element[sideOf(horizontal)]
+      }
     }
     follow()
-  }, [items, keyOf, first, cellSize, horizontal, follow])
+  }, [items, keyOf, first, cellSize, horizontal, follow, measure])
 
   useLayoutEffect(() => {
     const element = scroller.current
     if (!element) return
-    const observer = new ResizeObserver(follow)
+    const observer = new ResizeObserver(measure)
     observer.observe(element)
     return () => observer.disconnect()
-  }, [follow])
+  }, [measure])
 
   useImperativeHandle(
     ref,
     () => ({
       scrollToCell(index) {
-        const element = scroller.current
-        if (!element) return
+        const { place, length } = view.current
         // The window may still grow to its size: the very first cell belongs at the edge whatever the length is now.
         const isStart = index === 0 && cellsBefore === 0
-        const middle = isStart ? 0 : first + (index + 0.5) * cellSize - lengthOf(element, horizontal) / 2
+        const middle = isStart ? 0 : Math.max(0, first + (index + 0.5) * cellSize - length / 2)
+        if (middle === (goal.current ?? place)) return
+        goal.current = middle
         const still = matchMedia('(prefers-reduced-motion: reduce)').matches
-        element.scrollTo({ [horizontal ? 'left' : 'top']: middle, behavior: still ? 'instant' : 'smooth' })
+        scroller.current?.scrollTo({ [horizontal ? 'left' : 'top']: middle, behavior: still ? 'instant' : 'smooth' })
       },
     }),
     [first, cellSize, cellsBefore, horizontal],
@@ -119,7 +158,7 @@ export function VirtualStrip<Item>(props: VirtualStripProps<Item>) {
       ref={scroller}
       data-scroller=""
       className={`strip ${horizontal ? 'strip-horizontal' : 'strip-vertical'}`}
-      onScroll={follow}
+      onScroll={onScroll}
     >
       <div className="strip-track" role="list" aria-label={label} style={{ [size]: length }}>
         {items.slice(range.from, range.to).map((item, place) => {

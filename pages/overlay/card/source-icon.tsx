@@ -25,19 +25,24 @@ export function sourceIconView({ legacyIcon, ...source }: IconSource) {
 /** Sites draw their icons for white pages: on a dark card some would be black on black. */
 export const isSiteIcon = (url: string) => url.startsWith(`${DESKTOP_ICON_ORIGIN}/site`)
 
-export function SourceBadgeGlyph({ badge }: { badge: SourceBadge }) {
+/** Plain text: as a drawing, the letters took half as long to lay out as all else on the shelf. */
+export function SourceBadgeGlyph({ badge, size }: { badge: SourceBadge; size: number }) {
+  const style = { background: badge.bg, color: badge.fg, fontSize: size * 0.575, lineHeight: `${size}px` }
   return (
-    <svg viewBox="0 0 20 20" aria-hidden="true">
-      <rect width="20" height="20" rx="4.5" fill={badge.bg} />
-      <text x="10" y="14.2" textAnchor="middle" fontSize="11.5" fontWeight="700" fill={badge.fg}>
-        {badge.letter}
-      </text>
-    </svg>
+    <span className="source-badge" style={style} aria-hidden="true">
+      {badge.letter}
+    </span>
   )
 }
 
 /** Icons that have been seen: their cards show them at once instead of a letter first. */
 const seen = new Set<string>()
+
+/** When an icon was last found missing: cards that come and go need not ask for it each time. */
+const missing = new Map<string, number>()
+const ASK_AGAIN_MS = 60_000
+
+const mayBeThere = (address: string) => Date.now() - (missing.get(address) ?? 0) > ASK_AGAIN_MS
 
 interface SourceIconProps extends IconSource {
   size: number
@@ -49,10 +54,10 @@ interface SourceIconProps extends IconSource {
 /** The icon of an application or site; until it has come, and when there is none, a coloured letter. */
 export function SourceIcon({ size, title, fallback = null, ...source }: SourceIconProps) {
   const { appName, bundleId, appPath, url, legacyIcon } = source
-  const { identity, candidates, badge } = useMemo(
-    () => sourceIconView({ appName, bundleId, appPath, url, legacyIcon }),
-    [appName, bundleId, appPath, url, legacyIcon],
-  )
+  const { identity, candidates, badge } = useMemo(() => {
+    const view = sourceIconView({ appName, bundleId, appPath, url, legacyIcon })
+    return { ...view, candidates: view.candidates.filter(mayBeThere) }
+  }, [appName, bundleId, appPath, url, legacyIcon])
   const list = candidates.join('\n')
   const [tried, setTried] = useState({ list, place: 0, loaded: false })
   const current = tried.list === list ? tried : { list, place: 0, loaded: false }
@@ -66,7 +71,7 @@ export function SourceIcon({ size, title, fallback = null, ...source }: SourceIc
       style={{ width: size, height: size }}
       data-tooltip={title ?? identity.label ?? undefined}
     >
-      {!isLoaded && badge && <SourceBadgeGlyph badge={badge} />}
+      {!isLoaded && badge && <SourceBadgeGlyph badge={badge} size={size} />}
       {address && (
         <img
           key={address}
@@ -80,6 +85,7 @@ export function SourceIcon({ size, title, fallback = null, ...source }: SourceIc
           }}
           onError={() => {
             seen.delete(address)
+            missing.set(address, Date.now())
             setTried({ list, place: current.place + 1, loaded: false })
           }}
         />
