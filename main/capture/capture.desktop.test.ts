@@ -76,8 +76,7 @@ const copies: [string, ClipboardItem['type'], () => Flavours | Promise<Flavours>
   ],
 ]
 
-// Another program may take the processor for longer than a copy lasts.
-it('misses none of twenty copies within a second', { retry: 2 }, async () => {
+it('misses none of twenty copies within a second', async () => {
   const texts = Array.from({ length: 20 }, (_, at) => `quick copy ${at}`)
   for (const text of texts) {
     await program.copy({ UTF8_STRING: text })

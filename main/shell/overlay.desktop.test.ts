@@ -1,6 +1,6 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterAll, beforeAll, expect, it, vi } from 'vitest'
+import { afterAll, beforeAll, expect, it, onTestFinished, vi } from 'vitest'
 import { DEFAULT_SETTINGS } from '../../packages/shared/app-settings.ts'
 import type { Desktop } from '../../platform/desktop.ts'
 import { createLinuxDesktop } from '../../platform/linux/linux-desktop.ts'
@@ -123,6 +123,11 @@ it('takes the shape of its panels and finds back to the shelf', async () => {
 it('comes at its shortcut, except while the shortcuts are paused', async () => {
   const shortcuts = createGlobalShortcuts({ desktop, overlay })
   const press = () => display.run('xdotool', 'key', 'ctrl+shift+v')
+  onTestFinished(async () => {
+    await shortcuts.pauseAllShortcuts()
+    overlay.hideOverlay()
+    await expectOnScreen('hidden')
+  })
   expect((await shortcuts.registerAllShortcuts(getSettings())).overlay).toBe(true)
   await press()
   await expectOnScreen('1152×378 at 144,522')
@@ -139,9 +144,6 @@ it('comes at its shortcut, except while the shortcuts are paused', async () => {
   await shortcuts.resumeAllShortcuts()
   await press()
   await expectOnScreen('1152×378 at 144,522')
-  await shortcuts.pauseAllShortcuts()
-  overlay.hideOverlay()
-  await expectOnScreen('hidden')
 })
 
 it('makes room for the settings at their keys, which also close them', async () => {
