@@ -40,6 +40,8 @@ export function rebuildFullTextIndex(store: Store): void {
   store.db.exec('DROP TABLE IF EXISTS clipboard_items_fts')
   store.db.exec(INDEX)
   store.db.exec("INSERT INTO clipboard_items_fts(clipboard_items_fts, rank) VALUES ('automerge', 0)")
+  // What is written in one go becomes a part for each so many bytes of it.
+  store.db.exec("INSERT INTO clipboard_items_fts(clipboard_items_fts, rank) VALUES ('hashsize', 8000000)")
   store.db.exec("INSERT INTO clipboard_items_fts(clipboard_items_fts, rank) VALUES ('crisismerge', 64)")
   store.db.exec("INSERT INTO clipboard_items_fts(clipboard_items_fts) VALUES ('rebuild')")
   for (const trigger of Object.values(TRIGGERS)) store.db.exec(trigger)
