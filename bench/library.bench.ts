@@ -133,6 +133,8 @@ function measure(count: number) {
   })
   add('opening', opening, '< 300 ms')
   const { store } = library
+  // The program puts the parts of its index together when the writing pauses, for which nothing here leaves it time.
+  store.db.exec("INSERT INTO clipboard_items_fts(clipboard_items_fts) VALUES ('optimize')")
   const bare = (sql: string, ...values: (string | number)[]) => median(50, () => store.all(sql, ...values))
   const search = (filters: Partial<SearchFilters>, offset = 0) =>
     median(50, () => library.search({ query: '', ...filters }, 50, offset))
