@@ -61,6 +61,7 @@ export class Store {
     this.db.pragma('journal_mode = WAL')
     this.db.pragma('foreign_keys = ON')
     this.db.pragma(`wal_autocheckpoint = ${CHECKPOINT_PAGES}`)
+    this.db.pragma('temp_store = MEMORY') // What a statement may have to take back would go through a file.
     this.db.pragma('secure_delete = ON') // Else deleted texts stay readable in the file, and in every backup of it.
   }
 
@@ -94,7 +95,8 @@ export class Store {
     const isOutermost = !this.db.inTransaction
     const waiting = this.afterCommit.length
     try {
-      const result = this.db.transaction(work)()
+      // Immediate: one that reads first could not wait for the thread that tends the log, and would fail.
+      const result = this.db.transaction(work).immediate()
       if (isOutermost) for (const act of this.afterCommit.splice(0)) act()
       return result
     } catch (error) {

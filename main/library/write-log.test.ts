@@ -1,3 +1,6 @@
+import { once } from 'node:events'
+import { createRequire } from 'node:module'
+import { Worker } from 'node:worker_threads'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { ClipboardDatabase } from './clipboard-database.ts'
 import { libraryFolder, textClip } from './library-fixture.ts'
@@ -36,4 +39,18 @@ test('adding to a clip of megabytes leaves its text where it lies', () => {
   library = folder.open()
   expect(library.getItem(id)).toMatchObject({ content, sourceApp: 'Mail', copyCount: 2, metadata })
   expect(library.search({ query: 'größe' })).toMatchObject([{ id }])
+})
+
+test('a copy that comes while the log is tended waits for it', async () => {
+  const engine = createRequire(import.meta.url).resolve('better-sqlite3')
+  const script = `
+    const { parentPort, workerData } = require('node:worker_threads')
+    const db = new (require(workerData.engine))(workerData.path)
+    db.exec('BEGIN IMMEDIATE')
+    parentPort.postMessage('locked')
+    setTimeout(() => db.close(), 200)`
+  const thread = new Worker(script, { eval: true, workerData: { engine, path: library.store.db.name } })
+  await once(thread, 'message')
+  expect(library.upsertItem(textClip('waits')).copyCount).toBe(1)
+  await once(thread, 'exit')
 })
