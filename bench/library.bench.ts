@@ -136,8 +136,14 @@ function measure(count: number) {
   // The program puts the parts of its index together when the writing pauses, for which nothing here leaves it time.
   store.db.exec("INSERT INTO clipboard_items_fts(clipboard_items_fts) VALUES ('optimize')")
   const bare = (sql: string, ...values: (string | number)[]) => median(50, () => store.all(sql, ...values))
+  /** Cards stay open until the next write: each time is to be the first. */
+  const firstTime = (work: () => unknown) =>
+    median(50, () => {
+      store.cards.version = ''
+      work()
+    })
   const search = (filters: Partial<SearchFilters>, offset = 0) =>
-    median(50, () => library.search({ query: '', ...filters }, 50, offset))
+    firstTime(() => library.search({ query: '', ...filters }, 50, offset))
 
   const page = 'SELECT rowid FROM clipboard_items WHERE deleted_at IS NULL ORDER BY updated_at DESC LIMIT 50 OFFSET ?'
   add('first page of the shelf', search({}), '< 5 ms', bare(page, 0))
@@ -148,7 +154,7 @@ function measure(count: number) {
     const expression = query.replaceAll(/\w+/g, '"$&"*')
     add(`search for ${name}`, search({ query }), '< 16 ms', bare(match, expression))
   }
-  const smart = median(50, () => library.smartSearch({ query: 'report from slack last week' }, 50))
+  const smart = firstTime(() => library.smartSearch({ query: 'report from slack last week' }, 50))
   add('smart search with a time phrase', smart, '< 16 ms')
   const groups = (column: string) => bare(`SELECT ${column}, sum(count) FROM clip_counts GROUP BY 1`)
   add('facets: devices', median(50, library.getDeviceFacets), '< 5 ms', groups('device_id'))
