@@ -3,105 +3,11 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import type { ClipType, ItemMetadata } from '../packages/shared/clip.ts'
 import type { SearchFilters } from '../packages/shared/search-filters.ts'
 import { ClipboardDatabase } from '../main/library/clipboard-database.ts'
-import { buildHeuristicSearchContext } from '../main/library/search-context.ts'
-import type { UpsertInput } from '../main/library/upsert.ts'
+import { fillLibrary, writtenClips } from './written-library.ts'
 
 const SIZES = [10_000, 100_000]
-const MINUTE = 60_000
-
-/** The same library every time: a generator of its own, and words as often as in real texts. */
-function writer(seed: number) {
-  let state = seed
-  const random = () => {
-    state = (Math.imul(state, 1_664_525) + 1_013_904_223) >>> 0
-    return state / 2 ** 32
-  }
-  const syllables = ['re', 'port', 'ma', 'ri', 'con', 'ta', 'ble', 'qu', 'is', 'ner', 'dol', 'ven', 'sti', 'per', 'an']
-  const words = Array.from({ length: 20_000 }, () =>
-    Array.from({ length: 1 + Math.floor(random() * 4) }, () => syllables[Math.floor(random() * 15)]).join(''),
-  )
-  const pick = <T>(list: readonly T[]): T => list[Math.floor(random() * list.length)]!
-  const word = () => words[Math.floor(random() ** 4 * words.length)]!
-  return { random, pick, text: (count: number) => Array.from({ length: Math.ceil(count) }, word).join(' ') }
-}
-
-const APPS = ['Safari', 'Slack', 'Visual Studio Code', 'Figma', 'Mail', 'Notes', 'Terminal', 'Finder', 'Chrome', 'Word']
-const DEVICES = ['laptop', 'desktop', 'phone'].map((name) => ({
-  deviceId: `device-${name}`,
-  deviceName: `Ann's ${name}`,
-}))
-
-function* clips(count: number, now: number): Generator<UpsertInput> {
-  const { random, pick, text } = writer(7)
-  const sites = Array.from({ length: 300 }, () => `${pick(['www.', ''])}${text(1)}${text(1)}.example.com`)
-  for (let i = 0; i < count; i++) {
-    const chance = random()
-    const type: ClipType =
-      chance < 0.55
-        ? 'text'
-        : chance < 0.75
-          ? 'url'
-          : chance < 0.83
-            ? 'code'
-            : chance < 0.9
-              ? 'html'
-              : chance < 0.96
-                ? 'image'
-                : 'file'
-    const site = `https://${sites[Math.floor(random() ** 3 * sites.length)]}`
-    const body = text(3 + random() ** 10 * 2000)
-    const names = [`${text(2).replace(' ', '-')}.pdf`]
-    const content = {
-      text: body,
-      url: `${site}/${text(3).replaceAll(' ', '/')}`,
-      code: `function ${text(1)}() {\n  return '${body}'\n}`,
-      html: `<p style="color:#222">${body}</p>`,
-      richtext: body,
-      image: '',
-      file: JSON.stringify([`/home/ann/${names[0]}`]),
-    }[type]
-    const at = now - (count - i) * 5 * MINUTE
-    const metadata: ItemMetadata = {
-      ...pick(DEVICES),
-      devicePlatform: 'linux',
-      sourceWindowTitle: text(6),
-      sourceUrl: random() < 0.4 ? `${site}/${text(1)}` : undefined,
-      provenance: { kind: type === 'code' ? 'code' : type === 'url' ? 'url' : 'text' },
-      contentEventAt: at,
-      ...(type === 'html' && { plainText: body }),
-      ...(type === 'file' && { fileInfos: names.map((name) => ({ name, ext: 'pdf', size: 100_000 })), count: 1 }),
-      // A picture lies in a file; its row has the thumbnail, some 9 KB of JPEG.
-      ...(type === 'image' && { imagePath: '/none', thumbnail: `data:image/jpeg;base64,${'x'.repeat(12_000)}` }),
-    }
-    const preview = type === 'image' ? 'Image' : type === 'file' ? names[0]! : content.slice(0, 200)
-    const sourceApp = pick(APPS)
-    metadata.searchContext = buildHeuristicSearchContext({ type, preview, metadata, sourceApp, createdAt: at })
-    const hash = type === 'image' ? `dhash:${i.toString(16).padStart(16, '0')}` : undefined
-    yield {
-      type,
-      content,
-      preview,
-      title: preview.slice(0, 80),
-      metadata,
-      sourceApp,
-      hash,
-      createdAt: at,
-      updatedAt: at,
-    }
-  }
-}
-
-function build(count: number): void {
-  const library = new ClipboardDatabase()
-  const now = Date.now()
-  library.store.transaction(() => {
-    for (const clip of clips(count, now)) library.upsertItem(clip, clip.createdAt)
-  })
-  library.close()
-}
 
 function median(runs: number, work: (run: number) => unknown): number {
   const times = Array.from({ length: runs }, (_, run) => {
@@ -162,7 +68,7 @@ function measure(count: number) {
   add('facets: websites', median(50, library.getWebsiteFacets), '< 5 ms')
   add('collections with their counts', median(50, library.getCollections), '< 5 ms')
 
-  const fresh = [...clips(300, Date.now())]
+  const fresh = [...writtenClips(300, Date.now())]
   const insert = `INSERT INTO clipboard_items (id, type, content, created_at, updated_at, hash) VALUES (?, 'text', 'x', 1, 1, 'h')`
   const bareInsert = median(200, (run) => store.run(insert, `bare${run}`))
   store.run("DELETE FROM clipboard_items WHERE id LIKE 'bare%'")
@@ -191,4 +97,5 @@ export default function measureLibrary() {
   })
 }
 
-if (process.argv[2] === 'build' && process.argv[1] === fileURLToPath(import.meta.url)) build(Number(process.argv[3]))
+if (process.argv[2] === 'build' && process.argv[1] === fileURLToPath(import.meta.url))
+  fillLibrary(Number(process.argv[3]))
