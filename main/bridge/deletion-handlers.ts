@@ -1,6 +1,5 @@
 /** Deleting clips, and the way back: a clip that the user deletes stays in Recently Deleted for 30 days. */
 import { randomUUID } from 'node:crypto'
-import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { RecentlyDeletedItem } from '../../packages/shared/search-filters.ts'
 import { addCrashBreadcrumb, isCrashSafeMode } from '../core/crash-reporting.ts'
 import { getSettings } from '../core/settings-store.ts'
@@ -17,8 +16,6 @@ import type { RequestHandlers } from './bridge-transport.ts'
 
 /** How long a user may look at what Clear history will move. */
 const PLAN_VALID_MS = 15 * 60_000
-/** So many entries of Recently Deleted are read in one go: a few milliseconds. */
-const LIST_PART = 300
 
 const isTransient = (error: unknown): boolean => {
   const { code = '', timedOut, message = '' } = error as { code?: string; timedOut?: boolean; message?: string }
@@ -61,14 +58,11 @@ export function deletionHandlers({ library, sharing, syncEngine, events, tray }:
     return true
   }
 
-  /** This computer's bin, a part at a time: it can hold a whole history. */
   async function listLocal(limit = Infinity, isListed: (item: RecentlyDeletedItem) => boolean = () => true) {
     const items: RecentlyDeletedItem[] = []
-    for (let offset = 0; items.length < limit; offset += LIST_PART) {
-      const part = library.listRecentlyDeletedLocal(Math.min(LIST_PART, limit - items.length), offset)
-      items.push(...part.filter(isListed))
-      if (part.length < LIST_PART) break
-      await nextTurn()
+    for await (const item of library.eachRecentlyDeleted()) {
+      if (isListed(item)) items.push(item)
+      if (items.length >= limit) break
     }
     return items
   }

@@ -1,12 +1,12 @@
 import { eraseClips, type ErasedClip } from './erase-clips.ts'
-import { scheduleIndexUpkeep } from './full-text-index.ts'
+import { completeFullTextIndex, replaceFullTextIndex, scheduleIndexUpkeep } from './full-text-index.ts'
 import { inSlices } from './slices.ts'
 import type { SqlValue, Store } from './store.ts'
 
 /**
- * Clearing the history, restoring the bin and emptying it can each touch every clip: seconds of work. It is done a few
- * clips at a time while the program goes on. All of it is written down first, so that the next start finishes what a
- * quit has cut short.
+ * Clearing the history, restoring the bin, emptying it and retention can each touch every clip: seconds of work. It is
+ * done a few clips at a time while the program goes on. All of it is written down first, so that the next start finishes
+ * what a quit has cut short.
  */
 export const UNFINISHED_CHANGES = `
   CREATE TABLE IF NOT EXISTS unfinished_changes (
@@ -25,24 +25,24 @@ interface Step {
   ids: string
 }
 
+/** The identity of a clip that changed. */
+type ClipKey = ErasedClip
+
 /**
  * What the user keeps on purpose: no clear, no delete from elsewhere and no retention takes it. The signs keep the engine
  * from looking clips up by it, which would be nearly all.
  */
 export const UNPROTECTED = '+is_pinned = 0 AND +is_favorite = 0'
-export const LISTED = 'id IN (SELECT value FROM json_each(?))'
+const LISTED = 'id IN (SELECT value FROM json_each(?))'
 
-export const changedIds = (store: Store, sql: string, ...values: SqlValue[]) =>
-  store.all<{ id: string }>(`${sql} RETURNING id`, ...values).map(({ id }) => id)
+export const changedClips = (store: Store, sql: string, ...values: SqlValue[]) =>
+  store.all<ClipKey>(`${sql} RETURNING id, hash`, ...values)
 
 export const clipsWhere = (store: Store, where: string, ...values: SqlValue[]) =>
-  store.all<ErasedClip>(`SELECT id, hash FROM clipboard_items WHERE ${where}`, ...values)
+  store.all<ClipKey>(`SELECT id, hash FROM clipboard_items WHERE ${where}`, ...values)
 
-/** One step of each change; answers the clips that it changed. */
-const CHANGES = new Map(Object.entries({ clear, restore, empty, wipe }))
-
-function clear(store: Store, { at, until, ids }: Step): string[] {
-  return changedIds(
+function clear(store: Store, { at, until, ids }: Step): ClipKey[] {
+  return changedClips(
     store,
     `UPDATE clipboard_items SET deleted_at = ?
      WHERE ${LISTED} AND deleted_at IS NULL AND ${UNPROTECTED} AND +updated_at <= ?`,
@@ -53,8 +53,8 @@ function clear(store: Store, { at, until, ids }: Step): string[] {
 }
 
 /** Until the end, a shelf that is open shows the clips that are being cleared: those pinned or pasted there come back. */
-function returnUsed(store: Store, { at, until }: Step): string[] {
-  return changedIds(
+function returnUsed(store: Store, { at, until }: Step): ClipKey[] {
+  return changedClips(
     store,
     `UPDATE clipboard_items INDEXED BY idx_items_updated SET deleted_at = NULL
      WHERE updated_at > ? AND deleted_at = ?`,
@@ -64,8 +64,8 @@ function returnUsed(store: Store, { at, until }: Step): string[] {
 }
 
 /** Every content comes back once; older copies of it stay in the bin. */
-function restore(store: Store, { until, ids }: Step): string[] {
-  return changedIds(
+function restore(store: Store, { until, ids }: Step): ClipKey[] {
+  return changedClips(
     store,
     `UPDATE clipboard_items SET deleted_at = NULL
      WHERE ${LISTED} AND deleted_at <= ? AND NOT EXISTS (
@@ -77,18 +77,30 @@ function restore(store: Store, { until, ids }: Step): string[] {
   )
 }
 
-function empty(store: Store, { place, until, ids }: Step): string[] {
-  // The user wants these gone for good: the index must not go on naming their words.
-  if (place === 0) scheduleIndexUpkeep(store, true)
-  return eraseClips(store, clipsWhere(store, `${LISTED} AND deleted_at <= ?`, ids, until))
+const erase =
+  (condition: string) =>
+  (store: Store, { ids, until }: Step): ClipKey[] => {
+    const clips = clipsWhere(store, `${LISTED} AND ${condition}`, ids, until)
+    eraseClips(store, clips)
+    return clips
+  }
+
+/** Changes that erase clips for good. */
+const ERASING = {
+  empty: erase('+deleted_at <= ?'),
+  expire: erase('+deleted_at <= ?'),
+  age: erase(`deleted_at IS NULL AND ${UNPROTECTED} AND +updated_at <= ?`),
+  wipe: erase(`${UNPROTECTED} AND +updated_at <= ?`),
 }
 
-function wipe(store: Store, { until, ids }: Step): string[] {
-  return eraseClips(store, clipsWhere(store, `${LISTED} AND ${UNPROTECTED} AND +updated_at <= ?`, ids, until))
-}
+/** Each does one step and answers the clips that it changed. */
+const CHANGES = new Map(Object.entries({ clear, restore, ...ERASING }))
+export type BulkChange = 'clear' | 'restore' | keyof typeof ERASING
 
-/** So many clips are changed in one go: a millisecond or two. */
-export const CLIPS_A_STEP = 20
+/** So many clips are changed in one go: some milliseconds for the slowest change. */
+const CLIPS_A_STEP = 40
+/** Below that, taking the clips out of the full-text index one by one takes no time worth saving. */
+const MANY_STEPS = 50
 
 function* writeDown(store: Store, change: Omit<Step, 'place' | 'ids'>, ids: readonly string[]): Generator<void, void> {
   for (let from = 0, place = Math.ceil(ids.length / CLIPS_A_STEP); place-- > 0; from += CLIPS_A_STEP) {
@@ -104,38 +116,61 @@ function* writeDown(store: Store, change: Omit<Step, 'place' | 'ids'>, ids: read
   }
 }
 
-function* carryOut(store: Store): Generator<void, string[]> {
-  const changed = new Set<string>()
-  if (!store.get('SELECT 1 FROM unfinished_changes WHERE place = 0')) store.run('DELETE FROM unfinished_changes')
+function* doSteps(store: Store): Generator<void, ClipKey[]> {
+  const changed = new Map<string, ClipKey>()
   for (;;) {
     const step = store.get<Step>('SELECT * FROM unfinished_changes ORDER BY place DESC LIMIT 1')
-    if (!step) return [...changed]
-    for (const id of CHANGES.get(step.change)?.(store, step) ?? []) changed.add(id)
-    if (step.change === 'clear' && step.place === 0) for (const id of returnUsed(store, step)) changed.delete(id)
+    if (!step) return [...changed.values()]
+    for (const clip of CHANGES.get(step.change)?.(store, step) ?? []) changed.set(clip.id, clip)
+    if (step.place === 0 && step.change === 'clear') for (const { id } of returnUsed(store, step)) changed.delete(id)
+    // The user wants these gone for good: the index must not go on naming their words.
+    if (step.place === 0 && step.change === 'empty') scheduleIndexUpkeep(store, true)
     store.run('DELETE FROM unfinished_changes WHERE place = ?', step.place)
     yield
   }
 }
 
-/** Runs one pass that changes many clips after another; undefined when the library was closed meanwhile. */
-export function inTurn<Result>(store: Store, pass: Generator<void, Result>): Promise<Result | undefined> {
-  const result = store.lastBulkChange.then(() => inSlices(store, pass))
-  store.lastBulkChange = result.catch(() => {})
-  return result
+/** How many clips stay when most are about to be erased; null otherwise. */
+function countOfRest(store: Store): number | null {
+  const first = store.get<Step>('SELECT * FROM unfinished_changes ORDER BY place DESC LIMIT 1')
+  if (!first || !(first.change in ERASING) || first.place < MANY_STEPS) return null
+  const { count } = store.get<{ count: number }>('SELECT sum(count) AS count FROM clip_counts')!
+  const rest = Math.max(0, count - (first.place + 1) * CLIPS_A_STEP)
+  return rest < count / 2 ? rest : null
+}
+
+function* carryOut(store: Store): Generator<void, ClipKey[]> {
+  if (!store.get('SELECT 1 FROM unfinished_changes WHERE place = 0')) store.run('DELETE FROM unfinished_changes')
+  const rest = countOfRest(store)
+  if (rest !== null) yield* replaceFullTextIndex(store, rest)
+  const changed = yield* doSteps(store)
+  yield* completeFullTextIndex(store)
+  return changed
 }
 
 /** Does what an earlier run of the program could not finish; answers how many clips changed. */
 export const finishChanges = async (store: Store): Promise<number> =>
   (await inTurn(store, carryOut(store)))?.length ?? 0
 
+/** Runs one change of many clips after another; undefined when the library was closed meanwhile. */
+function inTurn<Result>(store: Store, pass: Generator<void, Result>): Promise<Result | undefined> {
+  const result = store.lastBulkChange.then(() => inSlices(store, pass))
+  store.lastBulkChange = result.catch(() => {})
+  return result
+}
+
+/** Changes the clips that a pass lists; answers those that did change. */
 export async function changeInBulk(
   store: Store,
-  change: Omit<Step, 'place' | 'ids'>,
-  clips: readonly string[] | Generator<void, readonly string[]>,
-): Promise<string[]> {
+  change: BulkChange,
+  { at = 0, until }: { at?: number; until: number },
+  list: Generator<void, readonly string[]> | readonly string[],
+): Promise<ClipKey[]> {
   function* pass() {
     yield* carryOut(store) // The rest of a change that failed.
-    yield* writeDown(store, change, 'next' in clips ? yield* clips : clips)
+    const ids = 'next' in list ? yield* list : list
+    if (ids.length === 0) return []
+    yield* writeDown(store, { change, at, until }, ids)
     return yield* carryOut(store)
   }
   return (await inTurn(store, pass())) ?? []

@@ -144,6 +144,7 @@ export class ClipboardDatabase {
   readonly trashRowsForClear = this.on(bin.trashRowsForClear)
   readonly trashItemsByHash = this.on(bin.trashItemsByHash)
   readonly listRecentlyDeletedLocal = this.on(bin.listRecentlyDeletedLocal)
+  readonly eachRecentlyDeleted = this.on(bin.eachRecentlyDeleted)
   readonly countRecentlyDeleted = this.on(bin.countRecentlyDeleted)
   readonly isTrashed = this.on(bin.isTrashed)
   readonly hasOnlyDeletedItemWithHash = this.on(bin.hasOnlyDeletedItemWithHash)

@@ -5,9 +5,10 @@ import { emptyLog } from './write-log.ts'
 const INDEXED = ['title', 'preview', 'search_text']
 
 const columns = (row: string) => INDEXED.map((column) => `${row}.${column}`).join(', ')
+/** While an index is filled, it does not hold every row yet; taking out what it does not hold would damage it. */
 const remove = (row: string) =>
   `INSERT INTO clipboard_items_fts(clipboard_items_fts, rowid, ${INDEXED.join(', ')})
-    VALUES ('delete', ${row}.rowid, ${columns(row)});`
+    SELECT 'delete', ${row}.rowid, ${columns(row)} WHERE ${row}.rowid IN (SELECT id FROM clipboard_items_fts_docsize);`
 const add = (row: string) =>
   `INSERT INTO clipboard_items_fts(rowid, ${INDEXED.join(', ')}) VALUES (${row}.rowid, ${columns(row)});`
 
@@ -38,13 +39,75 @@ const MANY_PARTS = 8
 export function rebuildFullTextIndex(store: Store): void {
   dropFullTextTriggers(store)
   store.db.exec('DROP TABLE IF EXISTS clipboard_items_fts')
+  createFullTextIndex(store)
+  store.db.exec("INSERT INTO clipboard_items_fts(clipboard_items_fts) VALUES ('rebuild')")
+}
+
+/** An empty index, which follows every write from now on. */
+function createFullTextIndex(store: Store): void {
   store.db.exec(INDEX)
   store.db.exec("INSERT INTO clipboard_items_fts(clipboard_items_fts, rank) VALUES ('automerge', 0)")
   // What is written in one go becomes a part for each so many bytes of it.
   store.db.exec("INSERT INTO clipboard_items_fts(clipboard_items_fts, rank) VALUES ('hashsize', 8000000)")
-  store.db.exec("INSERT INTO clipboard_items_fts(clipboard_items_fts, rank) VALUES ('crisismerge', 64)")
-  store.db.exec("INSERT INTO clipboard_items_fts(clipboard_items_fts) VALUES ('rebuild')")
+  store.db.exec("INSERT INTO clipboard_items_fts(clipboard_items_fts, rank) VALUES ('crisismerge', 500)")
   for (const trigger of Object.values(TRIGGERS)) store.db.exec(trigger)
+}
+
+/** There while a new index takes the place of the present one. */
+const OLD_INDEX = 'clipboard_items_fts_old'
+const isBeingReplaced = (store: Store) => !!store.get('SELECT 1 FROM sqlite_schema WHERE name = ?', OLD_INDEX)
+
+/** The engine guards the pages of an index against everybody else. */
+function writeIndexPages(store: Store, sql: string): number {
+  store.db.unsafeMode(true)
+  try {
+    return store.run(sql)
+  } finally {
+    store.db.unsafeMode(false)
+  }
+}
+
+/**
+ * Begins a new index, which holds no more than the newest `count` clips at first. Before most clips are erased, that
+ * takes a fraction of the time that taking out each of them would.
+ */
+export function* replaceFullTextIndex(store: Store, count: number): Generator<void, void> {
+  if (!isBeingReplaced(store)) {
+    dropFullTextTriggers(store)
+    store.db.exec(`ALTER TABLE clipboard_items_fts RENAME TO ${OLD_INDEX}`)
+    createFullTextIndex(store)
+    // What describes an empty index makes the old one that: it stays whole while its pages are removed.
+    writeIndexPages(store, `INSERT OR REPLACE INTO ${OLD_INDEX}_data SELECT * FROM clipboard_items_fts_data`)
+  }
+  yield* fillFullTextIndex(store, `WHERE deleted_at IS NULL ORDER BY updated_at DESC LIMIT ${count}`)
+}
+
+/** Adds the clips that the new index lacks, and removes the old one. */
+export function* completeFullTextIndex(store: Store): Generator<void, void> {
+  if (!isBeingReplaced(store)) return
+  yield* fillFullTextIndex(store, 'WHERE rowid NOT IN (SELECT id FROM clipboard_items_fts_docsize)')
+  // In one go, this would hold up the program for a second.
+  for (const pages of [`${OLD_INDEX}_data`, `${OLD_INDEX}_docsize`])
+    while (writeIndexPages(store, `DELETE FROM ${pages} WHERE id IN (SELECT id FROM ${pages} WHERE id > 10 LIMIT 50)`))
+      yield
+  store.db.exec(`DROP TABLE ${OLD_INDEX}`)
+}
+
+function* fillFullTextIndex(store: Store, which: string): Generator<void, void> {
+  const { list } = store.get<{ list: string }>(
+    `SELECT json_group_array(rowid) AS list FROM (SELECT rowid FROM clipboard_items ${which})`,
+  )!
+  const rows = JSON.parse(list) as number[]
+  for (let from = 0; from < rows.length; from += 60) {
+    store.run(
+      `INSERT INTO clipboard_items_fts(rowid, ${INDEXED.join(', ')})
+       SELECT rowid, ${INDEXED.join(', ')} FROM clipboard_items
+       WHERE rowid IN (SELECT value FROM json_each(?)) AND rowid NOT IN (SELECT id FROM clipboard_items_fts_docsize)`,
+      JSON.stringify(rows.slice(from, from + 60)),
+    )
+    scheduleIndexUpkeep(store)
+    yield
+  }
 }
 
 /**
@@ -66,7 +129,7 @@ function indexIsCurrent(store: Store): boolean {
   // The index's own list of rows: asked for its rows, the index would read the table.
   const counts = store.get<{ rows: number; entries: number }>(`
     SELECT (SELECT count(*) FROM clipboard_items) AS rows, (SELECT count(*) FROM clipboard_items_fts_docsize) AS entries`)
-  return counts!.rows === counts!.entries
+  return counts!.rows === counts!.entries || isBeingReplaced(store)
 }
 
 const MERGE_PAGES = 8

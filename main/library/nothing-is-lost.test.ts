@@ -7,7 +7,7 @@ import { fileURLToPath } from 'node:url'
 import { build } from 'esbuild'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { libraryFolder } from './library-fixture.ts'
-import type { WrittenClip } from './unstoppable-writer.ts'
+import type { Told, WrittenClip } from './unstoppable-writer.ts'
 
 // Inside the project, so that the bundle finds its packages.
 const writer = fileURLToPath(new URL(`../../build/unstoppable-writer-${process.pid}.mjs`, import.meta.url))
@@ -21,7 +21,7 @@ afterEach(() => {
 })
 
 /** Lets the writer work for a while and kills it; answers what it told of its clips, in order. */
-async function writeAndDie(): Promise<{ state: string; clip: WrittenClip }[]> {
+async function writeAndDie(): Promise<Told[]> {
   const child = spawn(process.execPath, [writer], { stdio: ['ignore', 'pipe', 'inherit'] })
   let told = ''
   child.stdout.setEncoding('utf8').on('data', (text: string) => (told += text))
@@ -48,15 +48,42 @@ test('whenever the program is killed, every clip that was stored is there, whole
     logLevel: 'warning',
   })
   const clips = new Map<string, WrittenClip>()
+  const change = (ids: readonly string[], after: Partial<WrittenClip>) => {
+    for (const id of ids) if (clips.has(id)) clips.set(id, { ...clips.get(id)!, ...after })
+  }
+  const old = folder.open()
+  for (let number = 0; number < 600; number++) {
+    const word = `old${number}x`
+    old.upsertItem({ id: word, content: word, title: word, preview: word, hash: word })
+    const sha256 = createHash('sha256').update(word).digest('hex')
+    clips.set(word, { id: word, word, type: 'text', sha256, copyCount: 1, isTrashed: false, isErased: false })
+  }
+  old.close()
   let stored = 0
   for (let round = 0; round < 12; round++) {
     const told = await writeAndDie()
-    for (const { clip } of told) clips.set(clip.id, clip)
+    let cutOff: Told | undefined
+    for (const one of told) {
+      if ('clip' in one) clips.set(one.clip.id, one.clip)
+      else cutOff = one
+      if ('ids' in one && one.state === 'done') change(one.ids, one.after)
+    }
     // The last call may have been cut off: what it did is unknown, and checked by nobody.
-    if (told.at(-1)!.state === 'doing') clips.delete(told.at(-1)!.clip.id)
+    const last = told.at(-1)!
+    if ('clip' in last && last.state === 'doing') clips.delete(last.clip.id)
     stored += told.length
 
     const library = folder.open()
+    // A change of many clips that was cut off has happened to all of them now, or to none.
+    await library.finishChanges()
+    if (cutOff && 'ids' in cutOff && cutOff.state === 'doing') {
+      const known = cutOff.ids.filter((id) => clips.has(id))
+      const { after } = cutOff
+      const hasHappened = known.some((id) =>
+        after.isErased ? !library.getHashForId(id) : library.isTrashed(id) === after.isTrashed,
+      )
+      if (hasHappened) change(known, after)
+    }
     library.store.db.exec("INSERT INTO clipboard_items_fts(clipboard_items_fts, rank) VALUES ('integrity-check', 1)")
     expect(library.store.db.pragma('integrity_check', { simple: true })).toBe('ok')
     for (const clip of clips.values()) {

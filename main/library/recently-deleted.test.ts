@@ -97,7 +97,7 @@ test('retention erases the old beyond the newest, and nothing that is kept', asy
   add('favourite', { isFavorite: true, updatedAt: 1 })
   add('in the bin', { updatedAt: 1, trashedAt: now })
   const erasedWith = async (maxDays: number, maxCount: number) => {
-    const count = library.countRetentionCandidates({ maxDays, maxCount }, now)
+    const count = await library.countRetentionCandidates({ maxDays, maxCount }, now)
     const erased = await library.enforceRetention({ maxDays, maxCount }, now)
     return [count, erased.map(({ id }) => id).toSorted()]
   }

@@ -1,6 +1,7 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { ClipboardItem, ClipType } from '../../packages/shared/clip.ts'
 import type { RecentlyDeletedItem } from '../../packages/shared/search-filters.ts'
-import { changedIds, changeInBulk, CLIPS_A_STEP, clipsWhere, inTurn, UNPROTECTED } from './bulk-changes.ts'
+import { changedClips, changeInBulk, clipsWhere, UNPROTECTED } from './bulk-changes.ts'
 import { getItem } from './clip-reads.ts'
 import { eraseClips, type ErasedClip } from './erase-clips.ts'
 import { scheduleIndexUpkeep } from './full-text-index.ts'
@@ -16,6 +17,9 @@ const TOMBSTONE_CLOCK_SLACK_MS = 10 * 60 * 1000
 const NO_LIVE_COPY =
   'NOT EXISTS (SELECT 1 FROM clipboard_items AS live WHERE live.hash = ? AND live.deleted_at IS NULL)'
 
+const changedIds = (store: Store, sql: string, ...values: SqlValue[]) =>
+  changedClips(store, sql, ...values).map(({ id }) => id)
+
 /** Moves clips to Recently Deleted, pinned ones too: the user asked for these very clips. */
 export function softDeleteItems(store: Store, ids: readonly string[], now = Date.now()): void {
   store.run(
@@ -25,10 +29,13 @@ export function softDeleteItems(store: Store, ids: readonly string[], now = Date
   )
 }
 
+const lastUse = (store: Store): number =>
+  store.get<{ newest: number | null }>('SELECT max(updated_at) AS newest FROM clipboard_items')!.newest ?? 0
+
 /** The local half of Clear history; a clip that is pinned or used again before it is reached stays. */
-export function trashRowsForClear(store: Store, ids: readonly string[], at = Date.now()): Promise<string[]> {
-  const { newest } = store.get<{ newest: number }>('SELECT max(updated_at) AS newest FROM clipboard_items')!
-  return changeInBulk(store, { change: 'clear', at, until: newest }, ids)
+export async function trashRowsForClear(store: Store, ids: readonly string[], at = Date.now()): Promise<string[]> {
+  const moved = await changeInBulk(store, 'clear', { at, until: lastUse(store) }, ids)
+  return moved.map(({ id }) => id)
 }
 
 /** A delete made on another device. A copy made here well after it stays. */
@@ -64,6 +71,18 @@ export function listRecentlyDeletedLocal(store: Store, limit = -1, offset = 0): 
     })
 }
 
+const LISTED_AT_ONCE = 300
+
+/** The same a part at a time: the bin can hold a whole history. */
+export async function* eachRecentlyDeleted(store: Store): AsyncGenerator<RecentlyDeletedItem> {
+  for (let offset = 0; store.db.open; offset += LISTED_AT_ONCE) {
+    const part = listRecentlyDeletedLocal(store, LISTED_AT_ONCE, offset)
+    yield* part
+    if (part.length < LISTED_AT_ONCE) return
+    await nextTurn()
+  }
+}
+
 export const countRecentlyDeleted = (store: Store): number =>
   store.get<{ count: number }>('SELECT coalesce(sum(count), 0) AS count FROM clip_counts WHERE NOT is_live')!.count
 
@@ -82,13 +101,15 @@ interface ClipFlags {
 
 const PAGE = 500
 
-function* readLiveClipFlags(store: Store): Generator<void, ClipFlags[]> {
+/** Live clips used before a time, the one used longest ago first. */
+export function* readLiveClipFlags(store: Store, before = Infinity): Generator<void, ClipFlags[]> {
   const clips = new Map<string, ClipFlags>()
   for (let from = Number.MIN_SAFE_INTEGER, limit = PAGE; ;) {
     const page = store.all<{ id: string; hash: string; is_pinned: number; is_favorite: number; updated_at: number }>(
       `SELECT id, hash, is_pinned, is_favorite, updated_at FROM clipboard_items INDEXED BY idx_items_live
-       WHERE deleted_at IS NULL AND updated_at >= ? ORDER BY updated_at LIMIT ?`,
+       WHERE deleted_at IS NULL AND updated_at >= ? AND updated_at < ? ORDER BY updated_at LIMIT ?`,
       from,
+      before,
       limit,
     )
     for (const { id, hash, is_pinned, is_favorite } of page)
@@ -144,35 +165,44 @@ export const reviveTrashedByHash = (store: Store, hash: string, remoteUpdatedAt:
 /** Another device keeps the content on purpose: then it must not be purged from the bin here. */
 export const reviveTrashedForKeep = (store: Store, hash: string) => reviveNewest(store, hash, UNPROTECTED)
 
-/** Newest first. */
-function* binIds(store: Store): Generator<void, string[]> {
+/** What was deleted before a time, newest first. */
+function* binIds(store: Store, before: number): Generator<void, string[]> {
   const { rows } = store.get<{ rows: string }>(
     `SELECT json_group_array(rowid) AS rows FROM (
-       SELECT rowid FROM clipboard_items WHERE deleted_at IS NOT NULL ORDER BY deleted_at DESC, updated_at DESC)`,
+       SELECT rowid FROM clipboard_items WHERE deleted_at < ? ORDER BY deleted_at DESC, updated_at DESC)`,
+    before,
   )!
   const rowids = JSON.parse(rows) as number[]
   const ids: string[] = []
   for (let from = 0; from < rowids.length; from += PAGE) {
     yield
-    const page = JSON.stringify(rowids.slice(from, from + PAGE))
     const clips = store.all<{ id: string }>(
       'SELECT clip.id FROM json_each(?) AS place JOIN clipboard_items AS clip ON clip.rowid = place.value',
-      page,
+      JSON.stringify(rowids.slice(from, from + PAGE)),
     )
     for (const { id } of clips) ids.push(id)
   }
   return ids
 }
 
-/** What is deleted from now on has nothing to do with it. */
-function changeBin(store: Store, change: 'restore' | 'empty'): Promise<string[]> {
-  const { newest } = store.get<{ newest: number | null }>('SELECT max(deleted_at) AS newest FROM clipboard_items')!
-  return newest === null ? Promise.resolve([]) : changeInBulk(store, { change, at: 0, until: newest }, binIds(store))
+async function changeBin(store: Store, change: 'restore' | 'empty' | 'expire', before: number): Promise<string[]> {
+  const changed = await changeInBulk(store, change, { until: before - 1 }, binIds(store, before))
+  return changed.map(({ id }) => id)
+}
+
+/** What is deleted from now on has nothing to do with a change of the whole bin. */
+function endOfBin(store: Store): number {
+  const { newest } = store.get<{ newest: number | null }>(
+    'SELECT max(deleted_at) AS newest FROM clipboard_items WHERE deleted_at IS NOT NULL',
+  )!
+  return (newest ?? 0) + 1
 }
 
 /** Restores every content once; older copies of it stay in the bin. */
-export const restoreAllTrashedLocal = (store: Store) => changeBin(store, 'restore')
-export const purgeAllDeletedLocal = (store: Store) => changeBin(store, 'empty')
+export const restoreAllTrashedLocal = (store: Store) => changeBin(store, 'restore', endOfBin(store))
+export const purgeAllDeletedLocal = (store: Store) => changeBin(store, 'empty', endOfBin(store))
+export const purgeExpiredDeletedLocal = (store: Store, retentionDays: number, now = Date.now()) =>
+  changeBin(store, 'expire', now - retentionDays * DAY_MS)
 
 /** The user wants these gone for good: the index must not go on naming their words. */
 function eraseForUser(store: Store, clips: readonly ErasedClip[]): string[] {
@@ -187,27 +217,15 @@ export function purgeDeletedItemLocal(store: Store, id: string): void {
 export const purgeDeletedByHash = (store: Store, hash: string): string[] =>
   hash ? eraseForUser(store, clipsWhere(store, 'hash = ? AND deleted_at IS NOT NULL', hash)) : []
 
-export const purgeExpiredDeletedLocal = async (store: Store, retentionDays: number, now = Date.now()) =>
-  (await inTurn(store, eraseExpired(store, now - retentionDays * DAY_MS))) ?? []
-
-export function* eraseExpired(store: Store, before: number): Generator<void, string[]> {
-  const erased: string[] = []
-  for (;;) {
-    const clips = clipsWhere(store, `deleted_at < ? LIMIT ${CLIPS_A_STEP}`, before)
-    if (clips.length === 0) return erased
-    erased.push(...eraseClips(store, clips))
-    yield
-  }
-}
-
 /** The account's history was wiped: everything goes that is not kept on purpose, the bin included. */
-export function clearHistoryKeepingPinned(store: Store): Promise<string[]> {
+export async function clearHistoryKeepingPinned(store: Store): Promise<string[]> {
+  const end = endOfBin(store)
   function* everyId() {
     const live = yield* readLiveClipFlags(store)
-    return [...live.map(({ id }) => id), ...(yield* binIds(store))]
+    return [...live.map(({ id }) => id), ...(yield* binIds(store, end))]
   }
-  const { newest } = store.get<{ newest: number }>('SELECT max(updated_at) AS newest FROM clipboard_items')!
-  return changeInBulk(store, { change: 'wipe', at: 0, until: newest }, everyId())
+  const erased = await changeInBulk(store, 'wipe', { until: lastUse(store) }, everyId())
+  return erased.map(({ id }) => id)
 }
 
 /** Erases one clip at once, and its content's memberships even where another copy is live. */

@@ -15,9 +15,15 @@ export interface WrittenClip {
   isErased: boolean
 }
 
+/** What one clip is, or what a change makes of many. */
+export type Told = { state: 'doing' | 'done' } & (
+  { clip: WrittenClip } | { ids: string[]; after: Partial<WrittenClip> }
+)
+
 const library = new ClipboardDatabase()
 const clips: WrittenClip[] = []
-const tell = (state: 'doing' | 'done', clip: WrittenClip) => writeSync(1, `${JSON.stringify({ state, clip })}\n`)
+const write = (told: Told) => writeSync(1, `${JSON.stringify(told)}\n`)
+const tell = (state: Told['state'], clip: WrittenClip) => write({ state, clip })
 
 /** What a clip should be after the call is told first: a call that was cut off may have happened or not. */
 function change(clip: WrittenClip, after: Partial<WrittenClip>, call: () => unknown): void {
@@ -54,9 +60,29 @@ function alter(clip: WrittenClip): void {
     )
 }
 
+let isBusy = false
+
+/** Clears the history, or restores or empties the bin, while copies go on. */
+async function changeMany(): Promise<void> {
+  isBusy = true
+  const live = (await library.listLiveClipFlags()).map(({ id }) => id)
+  const trashed = library.listRecentlyDeletedLocal().map(({ id }) => id)
+  const [ids, after, change] = [
+    [live, { isTrashed: true }, () => library.trashRowsForClear(live)] as const,
+    [trashed, { isTrashed: false }, library.restoreAllTrashedLocal] as const,
+    [trashed, { isErased: true }, library.purgeAllDeletedLocal] as const,
+  ][randomInt(5) >> 1]!
+  write({ state: 'doing', ids, after })
+  await change()
+  for (const clip of clips) if (ids.includes(clip.id)) Object.assign(clip, after)
+  write({ state: 'done', ids, after })
+  isBusy = false
+}
+
 function work(): void {
   add()
-  if (clips.length > 5) alter(clips[randomInt(clips.length)]!)
+  if (!isBusy && clips.length > 5) alter(clips[randomInt(clips.length)]!)
+  if (!isBusy && clips.length % 10 === 0) void changeMany()
   setImmediate(work) // The passes of the open library run in between.
 }
 work()

@@ -4,6 +4,8 @@ import type { Store } from './store.ts'
 
 /** So many pages make moving them worth a thread: some 4 MB. */
 const MANY_PAGES = 1000
+/** Some 32 MB: a long pass that waited for the log more often would spend its time on starting threads. */
+const MOST_PAGES = 8000
 const TEND_AFTER_MS = 5000
 
 /**
@@ -25,7 +27,7 @@ function pagesInLog(store: Store): number {
 
 /** To be awaited now and then by whoever writes much: the log would grow without end. */
 export async function waitForLog(store: Store): Promise<void> {
-  if (store.db.open && pagesInLog(store) >= 2 * MANY_PAGES) await moveLog(store)
+  if (store.db.open && pagesInLog(store) >= MOST_PAGES) await moveLog(store)
 }
 
 /** What was deleted or became secret is gone from the disk once neither the file nor the log holds it any more. */
