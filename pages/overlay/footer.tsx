@@ -149,24 +149,28 @@ export function PasteQueueIndicator() {
 /** How much the user has gathered, or how to get about while that is nothing. */
 export function UsageStat() {
   const isVertical = useAppStore(isSidebar)
-  const [total, setTotal] = useState<number | null>(null)
+  const [counted, setCounted] = useState<number | null>(null)
+  const loaded = useAppStore((state) => state.items.length)
   // Lives only while the overlay is shown, so this is once a showing.
   useEffect(() => {
     core()
       .data.stats()
       .then(
-        ({ totalItems }) => setTotal(totalItems),
-        () => setTotal(0),
+        ({ totalItems }) => setCounted(totalItems),
+        () => setCounted(0),
       )
   }, [])
-  if (total === null) return null
+  if (counted === null) return null
+  // What was copied since then stands on the shelf: a first user must not read less than there is to see.
+  const total = Math.max(counted, loaded)
   if (total === 0) {
     const arrows = isVertical ? '↑ ↓' : '← →'
     return <span className="footer-line">{arrows} Navigate · Click Copy · Enter Paste · Trigger+Enter Snippet</span>
   }
   return (
     <span className="footer-line" data-tooltip="Ctrl+D duplicate · Ctrl+P pin · Ctrl+S favorite · Del delete">
-      {total.toLocaleString()} clips all-time · searchable forever, even photos by description
+      {total.toLocaleString()} {total === 1 ? 'clip' : 'clips'} all-time · searchable forever, even photos by
+      description
     </span>
   )
 }
