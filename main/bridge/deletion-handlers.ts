@@ -135,7 +135,12 @@ export function deletionHandlers({ library, sharing, syncEngine, events, tray }:
       } catch (error) {
         const reason = messageOf(error, 'Could not load Recently Deleted')
         const items = await listLocal(limit).catch(() => [])
-        return { ok: false, items, error: `Showing clips on this computer only. ${reason}` }
+        return {
+          ok: false,
+          items,
+          count: items.length && library.countRecentlyDeleted(),
+          error: `Showing clips on this computer only. ${reason}`,
+        }
       }
     },
     'trash:restore': (_asking, id) =>

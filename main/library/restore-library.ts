@@ -25,6 +25,8 @@ function removeCode(path: string): void {
     const code = db.prepare("SELECT type, name FROM sqlite_schema WHERE type IN ('trigger', 'view')")
     for (const { type, name } of code.all() as { type: string; name: string }[])
       db.exec(`DROP ${type} IF EXISTS "${name.replaceAll('"', '""')}"`)
+    // Whoever brings a backup back wants its clips, and not the end of a clear that was under way.
+    db.exec('DROP TABLE IF EXISTS unfinished_changes')
   } finally {
     db.close()
   }

@@ -273,6 +273,23 @@ test('deleted clips come back one by one or together, and go for good only by a 
   await close()
 })
 
+test('a long bin is read as far as the user scrolls', async () => {
+  const bin = Array.from({ length: 1000 }, (_, place): RecentlyDeletedItem => {
+    const id = String(place)
+    return { id, type: 'text', title: `Note ${id}`, preview: '', deletedAt: Date.now(), sensitive: false, hash: id }
+  })
+  const { page, core, close } = await open('recently-deleted', {
+    'trash:list': (limit) => ({ ok: true, items: bin.slice(0, limit), count: bin.length }),
+  })
+  await page.getByText('1,000 clips').waitFor()
+  const clips = page.getByRole('list', { name: 'Recently deleted clips' }).getByRole('listitem')
+  expect(await clips.count()).toBe(300)
+  await clips.last().scrollIntoViewIfNeeded()
+  await expect.poll(() => clips.count()).toBe(600)
+  expect(core.callsOf('trash:list').length).toBe(2)
+  await close()
+})
+
 test('signing in where sync is not set up says so and keeps what was typed', async () => {
   const { page, core, close } = await open('sign-in', {
     'sync:signIn': () => Promise.reject(new Error('Sync is not set up in this version of Vellumate.')),

@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useState } from 'react'
+import { useCallback, useEffect, useRef, useState } from 'react'
 import type { RecentlyDeletedItem } from '../../../packages/shared/search-filters.ts'
 import type { IpcResult } from '../../../packages/shared/vellumate-api.ts'
 import { core, errorText } from '../../bridge/vellumate.ts'
@@ -12,6 +12,8 @@ const DAY_MS = 86_400_000
 const KEPT_DAYS = 30
 /** The account's bin lists no more: there can be others behind them. */
 const LIST_LIMIT = 300
+/** After a cleared history the bin is long: the rest comes when the user scrolls there. */
+const PAGE = 300
 
 export function deletedAgo(deletedAt: number, now = Date.now()): string {
   const minutes = Math.floor((now - deletedAt) / 60_000)
@@ -31,23 +33,37 @@ const ALL = 'all'
 export function RecentlyDeletedPanel() {
   const confirm = useConfirm()
   const [items, setItems] = useState<RecentlyDeletedItem[] | null>(null)
+  /** All that the bin holds, of which `items` are the newest. */
+  const [count, setCount] = useState(0)
   const [error, setError] = useState<string | null>(null)
   const [notice, setNotice] = useState<string | null>(null)
   /** What is being done to one clip, by its id, or to all. */
   const [busy, setBusy] = useState<{ what: 'restore' | 'erase'; id: string } | null>(null)
 
   const load = useCallback(
-    () =>
+    (limit = PAGE) =>
       core()
-        .trash.list()
-        .catch((reason: unknown) => ({ ok: false, items: [], error: errorText(reason, '') }))
+        .trash.list(limit)
+        .catch((reason: unknown) => ({ ok: false, items: [], count: 0, error: errorText(reason, '') }))
         .then((answer) => {
           setItems(answer.items)
+          setCount(answer.count ?? answer.items.length)
           setError(answer.ok ? null : answer.error || 'Could not load Recently deleted.')
         }),
     [],
   )
   useEffect(() => void load(), [load])
+
+  const end = useRef<HTMLDivElement>(null)
+  const loaded = items?.length ?? 0
+  useEffect(() => {
+    if (!end.current || loaded >= count) return
+    const observer = new IntersectionObserver((entries) => {
+      if (entries.some((entry) => entry.isIntersecting)) void load(loaded + PAGE)
+    })
+    observer.observe(end.current)
+    return () => observer.disconnect()
+  }, [load, loaded, count])
 
   /** Answers what the core answered, or null when it failed: the panel then says why. */
   async function act<Result>(
@@ -71,7 +87,10 @@ export function RecentlyDeletedPanel() {
     return null
   }
 
-  const leave = (id: string) => setItems((all) => all && all.filter((item) => item.id !== id))
+  function leave(id: string) {
+    setItems((all) => all && all.filter((item) => item.id !== id))
+    setCount((before) => before - 1)
+  }
 
   async function restore({ id }: RecentlyDeletedItem) {
     if (!(await act('restore', id, () => core().trash.restore(id), 'Could not restore this clip.'))) return
@@ -99,7 +118,6 @@ export function RecentlyDeletedPanel() {
   }
 
   async function eraseAll() {
-    const count = items?.length ?? 0
     const isAll = count >= LIST_LIMIT
     const amount = isAll ? 'Every clip in Recently deleted' : counted(count, 'clip')
     const copy = {
@@ -109,12 +127,15 @@ export function RecentlyDeletedPanel() {
       typeToConfirm: 'ERASE',
     }
     if (!(await confirm({ copy, destructive: true }))) return
-    if (await act('erase', ALL, () => core().trash.purgeAll(), 'Could not empty Recently deleted.')) setItems([])
+    if (await act('erase', ALL, () => core().trash.purgeAll(), 'Could not empty Recently deleted.')) {
+      setItems([])
+      setCount(0)
+    }
   }
 
   const isOff = busy !== null || !items?.length
   let summary = 'Loading…'
-  if (items) summary = items.length > 0 ? counted(items.length, 'clip') : 'Nothing here.'
+  if (items) summary = count > 0 ? counted(count, 'clip') : 'Nothing here.'
   return (
     <>
       <div className="panel-bar">
@@ -187,6 +208,7 @@ export function RecentlyDeletedPanel() {
           })}
         </ul>
       )}
+      <div ref={end} />
     </>
   )
 }
