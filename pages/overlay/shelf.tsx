@@ -5,6 +5,7 @@ import { QUICK_PASTE_SLOT_COUNT } from '../../packages/shared/quick-paste-accele
 import { SHELF_GAP } from '../../packages/shared/shelf-rules.ts'
 import { core } from '../bridge/vellumate.ts'
 import { INITIAL_FIRST_ITEM_INDEX, isSidebar, useAppStore } from '../store/app-store.ts'
+import { classNames } from '../ui/class-names.ts'
 import { useOutlasting } from '../ui/presence.ts'
 import { Spinner } from '../ui/spinner.tsx'
 import type { AiResult } from './ai-answers.ts'
@@ -123,6 +124,7 @@ function CardStrip({ onLoadMore, onLoadNewer, firstItemIndex, hasNewer }: Clipbo
   const items = useAppStore((state) => state.items)
   const selectedId = useAppStore((state) => state.selectedId)
   const currentId = useAppStore((state) => state.currentClipboardId)
+  const areSeveralSelected = useAppStore((state) => state.selectedIds.size > 0)
   const hasMore = useAppStore((state) => state.hasMore)
   const loadingMore = useAppStore((state) => state.loadingMore)
   const quickPaste = useAppStore((state) => state.settings?.quickPasteEnabled ?? false)
@@ -167,7 +169,7 @@ function CardStrip({ onLoadMore, onLoadNewer, firstItemIndex, hasNewer }: Clipbo
   )
 
   return (
-    <div ref={root} className="shelf-strip">
+    <div ref={root} className={classNames('shelf-strip', areSeveralSelected && 'shelf-strip-several')}>
       <VirtualStrip
         ref={strip}
         label="Clips"
