@@ -1,11 +1,14 @@
 import { spawnSync } from 'node:child_process'
-import { mkdtempSync, rmSync } from 'node:fs'
+import { cpSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { monitorEventLoopDelay } from 'node:perf_hooks'
+import { setTimeout as wait } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
 import type { SearchFilters } from '../packages/shared/search-filters.ts'
 import { ClipboardDatabase } from '../main/library/clipboard-database.ts'
-import { fillLibrary, writtenClips } from './written-library.ts'
+import { applyClearHistory, previewClearHistory, type ClearHistoryCloud } from '../main/sync/clear-history.ts'
+import { CLIP_MINUTES, fillLibrary, writtenClips } from './written-library.ts'
 
 const SIZES = [10_000, 100_000]
 
@@ -16,6 +19,62 @@ function median(runs: number, work: (run: number) => unknown): number {
     return performance.now() - start
   })
   return times.toSorted((a, b) => a - b)[Math.floor(runs / 2)]!
+}
+
+/** How long a change of many clips takes, and how long it holds up everything else at most. */
+async function inBackground(name: string, work: () => Promise<unknown>) {
+  const delay = monitorEventLoopDelay({ resolution: 1 })
+  delay.enable()
+  const start = performance.now()
+  await work()
+  const seconds = ((performance.now() - start) / 1000).toFixed(1)
+  await wait(5)
+  delay.disable()
+  const [most, longest] = [delay.percentile(99), delay.max].map((time) => ms(time / 1e6))
+  return {
+    name,
+    value: `${seconds} s`,
+    aim: `nothing waits for more than 10 ms   99 of 100: ${most}, longest: ${longest}`,
+  }
+}
+
+/** An opened library first has a look at all of its clips. */
+async function untilIdle(): Promise<void> {
+  for (let used = Infinity; used > 20_000;) {
+    const before = process.cpuUsage()
+    await wait(500)
+    used = process.cpuUsage(before).user
+  }
+}
+
+async function measureBulkChanges(folder: string, count: number) {
+  const copy = `${folder}-copy`
+  cpSync(folder, copy, { recursive: true })
+  let library = new ClipboardDatabase()
+  await untilIdle()
+  const offline = { isActive: () => false } as ClearHistoryCloud
+  const clear = async () => applyClearHistory(await previewClearHistory(library, offline), library, offline)
+  const rows = [
+    await inBackground('asking before Clear history', () => previewClearHistory(library, offline)),
+    await inBackground('Clear history', clear),
+    await inBackground('opening Recently Deleted', async () => library.listRecentlyDeletedLocal(300)),
+    await inBackground('restoring all of it', library.restoreAllTrashedLocal),
+  ]
+  await clear()
+  rows.push(await inBackground('emptying it', library.purgeAllDeletedLocal))
+  library.close()
+
+  process.env.XDG_CONFIG_HOME = copy
+  try {
+    library = new ClipboardDatabase()
+    await untilIdle()
+    const quarter = { maxDays: Math.round((count * CLIP_MINUTES) / 60 / 24 / 4), maxCount: 0 }
+    rows.push(await inBackground('retention erases three quarters', () => library.enforceRetention(quarter)))
+    library.close()
+  } finally {
+    rmSync(copy, { recursive: true, force: true })
+  }
+  return rows
 }
 
 const ms = (time: number) => `${time.toFixed(time < 10 ? 2 : 0)} ms`
@@ -83,18 +142,22 @@ function measure(count: number) {
   return rows
 }
 
-export default function measureLibrary() {
-  return SIZES.flatMap((count) => {
+export default async function measureLibrary() {
+  const rows = []
+  for (const count of SIZES) {
     const folder = mkdtempSync(join(tmpdir(), 'vellumate-bench-'))
     process.env.XDG_CONFIG_HOME = folder
     try {
       // In a process of its own, so that this one's memory is that of a program that only opened the library.
       spawnSync(process.execPath, [fileURLToPath(import.meta.url), 'build', String(count)], { stdio: 'inherit' })
-      return measure(count)
+      rows.push(...measure(count))
+      for (const row of await measureBulkChanges(folder, count))
+        rows.push({ ...row, name: `${count.toLocaleString('en')} clips: ${row.name}` })
     } finally {
       rmSync(folder, { recursive: true, force: true })
     }
-  })
+  }
+  return rows
 }
 
 if (process.argv[2] === 'build' && process.argv[1] === fileURLToPath(import.meta.url))

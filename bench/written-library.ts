@@ -30,7 +30,10 @@ const DEVICES = ['laptop', 'desktop', 'phone'].map((name) => ({
 /** As long as that of a real picture: some 9 KB of JPEG. */
 const NO_PICTURE = `data:image/jpeg;base64,${'x'.repeat(12_000)}`
 
-/** Clips of all kinds, five minutes apart, the last one now. */
+/** Between one clip and the next. */
+export const CLIP_MINUTES = 5
+
+/** Clips of all kinds, the last one now. */
 export function* writtenClips(count: number, now: number, thumbnails = [NO_PICTURE]): Generator<UpsertInput> {
   const { random, pick, text } = writer(7)
   const sites = Array.from({ length: 300 }, () => `${pick(['www.', ''])}${text(1)}${text(1)}.example.com`)
@@ -60,7 +63,7 @@ export function* writtenClips(count: number, now: number, thumbnails = [NO_PICTU
       image: '',
       file: JSON.stringify([`/home/ann/${names[0]}`]),
     }[type]
-    const at = now - (count - i) * 5 * MINUTE
+    const at = now - (count - i) * CLIP_MINUTES * MINUTE
     const metadata: ItemMetadata = {
       ...pick(DEVICES),
       devicePlatform: 'linux',

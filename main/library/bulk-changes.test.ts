@@ -98,10 +98,9 @@ test('a change that was not written down to its end never begins', async () => {
 test('while most clips are erased, the others are found, whenever the program quits', async () => {
   const count = 2200 // From 2000 on, the full-text index is replaced.
   add('kept', 70)
-  const moments = [
-    () => has("SELECT 1 FROM sqlite_schema WHERE name = 'clipboard_items_fts_old'"),
-    () => idsOf('trashed').length < count / 2,
-  ]
+  const isReplaced = () => has("SELECT 1 FROM sqlite_schema WHERE name = 'clipboard_items_fts_old'")
+  const looksWhole = () => library.store.db.pragma('quick_check', { simple: true }) === 'ok'
+  const moments = [() => isReplaced() && looksWhole(), () => idsOf('trashed').length < count / 2]
   for (const moment of moments) {
     add('gone', count, true)
     void library.purgeAllDeletedLocal()
