@@ -22,6 +22,8 @@ export interface ScreenLook {
   pointer: Point
   displays: Display[]
   primary: Display
+  /** The user has asked the system for no animations. */
+  reducesMotion?: boolean
 }
 
 export type ThemeSource = 'dark' | 'light' | 'system'

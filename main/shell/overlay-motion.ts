@@ -35,6 +35,9 @@ export class OverlayMotion {
   #slide: Slide | undefined
   #nextFrame: NodeJS.Timeout | undefined
 
+  /** `isStill`: whether windows shall be where they go at once. */
+  constructor(readonly isStill: () => boolean = () => false) {}
+
   /** Stops where the window stands; what was to follow the slide does not happen. */
   cancel(): void {
     clearTimeout(this.#nextFrame)
@@ -64,7 +67,7 @@ export class OverlayMotion {
 
   #step(slide: Slide): void {
     const { window, from, to, startedAt, isEntrance, finish } = slide
-    const time = Math.min(1, (performance.now() - startedAt) / OVERLAY_MOTION_MS)
+    const time = this.isStill() ? 1 : Math.min(1, (performance.now() - startedAt) / OVERLAY_MOTION_MS)
     if (applyBounds(window, between(from, to, easeOut(time))) && time < 1) {
       this.#nextFrame = setTimeout(() => this.#step(slide), FRAME_MS)
       return

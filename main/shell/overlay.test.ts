@@ -59,6 +59,17 @@ it('slides the shelf in from the edge and out again, and gives the focus back at
   expect(desktop.windows.all).toHaveLength(1)
 })
 
+it('is there and gone at once for users who want no animations', async () => {
+  const { desktop, overlay, window } = setUp()
+  desktop.screen.next = { ...desktop.screen.next, reducesMotion: true }
+  overlay.toggleOverlay(DEFAULT_SETTINGS)
+  await pass()
+  expect(window()).toMatchObject({ bounds: SHELF, visible: true, focused: true })
+  overlay.hideOverlay()
+  await pass()
+  expect(window()).toMatchObject({ bounds: AWAY, visible: false })
+})
+
 it('only takes the focus at a second press within half a second', async () => {
   const { overlay, window } = setUp()
   overlay.toggleOverlay(DEFAULT_SETTINGS)

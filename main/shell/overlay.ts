@@ -28,7 +28,7 @@ export function createOverlay({ desktop, events, updates }: OverlayDeps): Overla
   const { app, screen } = desktop
   const { platform } = app.info
   const isMac = platform === 'darwin'
-  const motion = new OverlayMotion()
+  const motion = new OverlayMotion(() => screen.lastLook.reducesMotion === true)
   let isVisible = false
   /** What the window has the shape of. A panel stays until its page leaves it, also while the overlay is hidden. */
   let shape: 'shelf' | PanelKind = 'shelf'

@@ -25,7 +25,8 @@ export function look(): ScreenLook {
   })
   const first = display().get_primary_monitor()
   const primary = displays.find((_, index) => display().get_monitor(index) === first) ?? displays[0]!
-  return { pointer: { x, y }, displays, primary }
+  const reducesMotion = !Gtk.Settings.get_default()!.gtk_enable_animations
+  return { pointer: { x, y }, displays, primary, reducesMotion }
 }
 
 let clock: Gdk.Window | undefined
