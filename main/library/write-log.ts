@@ -21,6 +21,7 @@ function moveLog(store: Store): Promise<void> {
 
 /** Written pages that are not in the library's file yet. */
 function pagesInLog(store: Store): number {
+  if (store.db.inTransaction) return 0 // The engine refuses to tell. Some passes begin within a slice of another.
   const [{ log, checkpointed }] = store.db.pragma('wal_checkpoint(NOOP)') as [{ log: number; checkpointed: number }]
   return log - checkpointed
 }
