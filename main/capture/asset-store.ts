@@ -4,7 +4,6 @@ import { lstat, mkdir, readdir, rename, rm, stat } from 'node:fs/promises'
 import { basename, dirname, join, normalize } from 'node:path'
 import { Readable, Transform } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
-import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { FileTransfer, LocalAsset } from '../../packages/shared/clip.ts'
 import { isWithin, safeSegment } from '../core/safe-segment.ts'
 import { zipArchive } from '../core/zip-writer.ts'
@@ -195,12 +194,9 @@ export class AssetStore {
   }
 
   /** Removes the copies of clips that the library no longer has. */
-  async cleanupOrphans(ownedClipIds: Iterable<string>, olderThanMs: number): Promise<number> {
+  async cleanupOrphans(ownedClipIds: Iterable<string> | AsyncIterable<string>, olderThanMs: number): Promise<number> {
     const owned = new Set<string>()
-    for (const id of ownedClipIds) {
-      owned.add(clipFolderName(id))
-      if (owned.size % 1000 === 0) await nextTurn() // A large library has a hundred thousand.
-    }
+    for await (const id of ownedClipIds) owned.add(clipFolderName(id))
     let removed = 0
     for (const root of new Set([this.#rootDir, this.#materializedRootDir])) {
       for (const entry of await readdir(root, { withFileTypes: true }).catch(() => [])) {

@@ -75,12 +75,10 @@ test('older clips learn what they are and where they came from; what an AI wrote
   const { id } = library.upsertItem(textClip('{"a": 1}', { sourceApp: 'Slack' }))
   const searchContext = { version: 1, generatedAt: 1, source: 'cloud-ai' as const, summary: 'told' }
   const { id: described } = library.upsertItem(textClip('text', { metadata: { searchContext } }))
-  await new Promise<void>((resolve) => library.backfillProvenance(resolve))
-  expect(library.getItem(id)!.metadata.provenance).toMatchObject({ kind: 'json' })
-
   const enrich = vi.fn()
-  library.backfillSearchContext(enrich)
+  library.backfillProvenance(() => library.backfillSearchContext(enrich))
   await vi.waitUntil(() => library.getItem(id)!.metadata.searchContext)
+  expect(library.getItem(id)!.metadata.provenance).toMatchObject({ kind: 'json' })
   await vi.waitUntil(() => enrich.mock.calls.length > 0)
   expect(enrich.mock.calls).toEqual([[id]])
   expect(library.getItem(described)!.metadata.searchContext).toEqual(searchContext)

@@ -51,24 +51,28 @@ export const getAllItems = (store: Store, limit = 10_000) =>
 export const getCaptionedImages = (store: Store) =>
   items(store, "deleted_at IS NULL AND type = 'image' AND is_captioned = 1 ORDER BY updated_at DESC")
 
-export const getFileItems = (store: Store, limit = -1, offset = 0) =>
+export const getFileItems = (store: Store, until = Number.MAX_SAFE_INTEGER, limit = -1) =>
   items(
     store,
-    `rowid IN (
-       SELECT rowid FROM clipboard_items INDEXED BY idx_items_live WHERE deleted_at IS NULL AND type = 'file'
-       ORDER BY updated_at DESC LIMIT ? OFFSET ?) ORDER BY updated_at DESC`,
+    "deleted_at IS NULL AND type = 'file' AND updated_at <= ? ORDER BY updated_at DESC, rowid LIMIT ?",
+    until,
     limit,
-    offset,
   )
 
 const FILE_ITEMS_AT_ONCE = 50
 
 /** The same some at a time: all files of a large library take tenths of a second. */
 export async function* eachFileItem(store: Store): AsyncGenerator<ClipboardItem> {
-  for (let offset = 0; store.db.open; offset += FILE_ITEMS_AT_ONCE) {
-    const page = getFileItems(store, FILE_ITEMS_AT_ONCE, offset)
-    yield* page
-    if (page.length < FILE_ITEMS_AT_ONCE) return
+  const seen = new Set<string>()
+  for (let until = Number.MAX_SAFE_INTEGER; store.db.open;) {
+    const page = getFileItems(store, until, FILE_ITEMS_AT_ONCE)
+    for (const item of page) {
+      if (!seen.has(item.id)) yield item
+      seen.add(item.id)
+    }
+    const last = page.at(-1)?.updatedAt
+    if (last === undefined || page.length < FILE_ITEMS_AT_ONCE) return
+    until = last === until ? last - 1 : last
     await nextTurn()
   }
 }
@@ -103,9 +107,17 @@ export const hasItemWithHash = (store: Store, hash: string): boolean =>
 export const isLive = (store: Store, id: string): boolean =>
   !!store.get('SELECT 1 FROM clipboard_items WHERE id = ? AND deleted_at IS NULL', id)
 
-/** As one text: many small answers take the engine eight times as long. */
 export const getAllItemIds = (store: Store): string[] =>
-  JSON.parse(store.get<{ ids: string }>('SELECT json_group_array(id) AS ids FROM clipboard_items')!.ids)
+  store.all<{ id: string }>('SELECT id FROM clipboard_items').map(({ id }) => id)
+
+/** The same some at a time. Fails when the library is closed meanwhile: who gets only some would take the others for gone. */
+export async function* eachItemId(store: Store): AsyncGenerator<string> {
+  for (let last = ''; ; await nextTurn()) {
+    const page = store.all<{ id: string }>('SELECT id FROM clipboard_items WHERE id > ? ORDER BY id LIMIT 1000', last)
+    for (const { id } of page) yield (last = id)
+    if (page.length === 0) return
+  }
+}
 
 const count = (store: Store, where: string, ...values: SqlValue[]) =>
   store.get<{ count: number }>(`SELECT count(*) AS count FROM clipboard_items WHERE ${where}`, ...values)!.count

@@ -118,6 +118,7 @@ export class ClipboardDatabase {
   readonly isLive = this.on(reads.isLive)
   readonly getHashForId = this.on(records.getHashForId)
   readonly getAllItemIds = this.on(reads.getAllItemIds)
+  readonly eachItemId = this.on(reads.eachItemId)
   readonly countItemsSince = this.on(reads.countItemsSince)
   readonly countActiveItems = this.on(reads.countActiveItems)
   readonly getStats = this.on(reads.getStats)

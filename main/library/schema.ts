@@ -93,7 +93,8 @@ const OUTDATED_INDEXES = [
 /**
  * Lists, counts and filters over live clips are answered from `idx_items_live` alone: in the table the columns that
  * they test lie behind the large sealed ones. `idx_items_unprepared` finds the rows that the passes at opening still
- * have to visit without reading a library that has none, `idx_items_masked` the few sensitive ones.
+ * have to visit without reading a library that has none, `idx_items_masked` the few sensitive ones, `idx_items_inline`
+ * the pictures that are not in files yet.
  */
 const QUERY_INDEXES = `
   CREATE INDEX IF NOT EXISTS idx_items_live ON clipboard_items(
@@ -107,6 +108,7 @@ const QUERY_INDEXES = `
   CREATE INDEX IF NOT EXISTS idx_items_source_app_updated ON clipboard_items(source_app, updated_at DESC);
   CREATE INDEX IF NOT EXISTS idx_items_unprepared ON clipboard_items(type) WHERE search_index_version < 1;
   CREATE INDEX IF NOT EXISTS idx_items_masked ON clipboard_items(title) WHERE title = '${MASK}';
+  CREATE INDEX IF NOT EXISTS idx_items_inline ON clipboard_items(id) WHERE type = 'image' AND content <> '';
 `
 
 /** Repairs that a library has been through. */

@@ -13,7 +13,7 @@ const nothing = async () => {}
 const DAY_MS = 24 * 3_600_000
 
 export interface AccountlessDeps {
-  library: Pick<ClipboardDatabase, 'setItemContent' | 'mergeItemMetadata' | 'getAllItemIds'>
+  library: Pick<ClipboardDatabase, 'setItemContent' | 'mergeItemMetadata' | 'eachItemId'>
   /** The copies kept of copied files. */
   assets: Pick<AssetStore, 'extractDirectory' | 'cleanupPartials' | 'cleanupOrphans'>
 }
@@ -80,7 +80,7 @@ export function createAccountlessSync(deps: AccountlessDeps): SyncEngine {
     connectivityRestored() {},
     async cleanupManagedAssets() {
       await deps.assets.cleanupPartials(DAY_MS)
-      await deps.assets.cleanupOrphans(deps.library.getAllItemIds(), DAY_MS)
+      await deps.assets.cleanupOrphans(deps.library.eachItemId(), DAY_MS)
     },
     isApplyingRemoteCaptureRules: () => false,
 
