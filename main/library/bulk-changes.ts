@@ -1,5 +1,11 @@
 import { eraseClips, type ErasedClip } from './erase-clips.ts'
-import { completeFullTextIndex, replaceFullTextIndex, scheduleIndexUpkeep } from './full-text-index.ts'
+import {
+  completeFullTextIndex,
+  mergeParts,
+  PARTS_AT_ONCE,
+  replaceFullTextIndex,
+  scheduleIndexUpkeep,
+} from './full-text-index.ts'
 import { inSlices } from './slices.ts'
 import type { SqlValue, Store } from './store.ts'
 
@@ -127,6 +133,7 @@ function* doSteps(store: Store): Generator<void, ClipKey[]> {
     if (step.place === 0 && step.change === 'empty') scheduleIndexUpkeep(store, true)
     store.run('DELETE FROM unfinished_changes WHERE place = ?', step.place)
     yield
+    if (step.change in ERASING && step.place % PARTS_AT_ONCE === 0) yield* mergeParts(store)
   }
 }
 

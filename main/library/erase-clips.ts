@@ -1,6 +1,5 @@
 import type { ClipType } from '../../packages/shared/clip.ts'
 import { parseMetadata } from './clip-records.ts'
-import { scheduleIndexUpkeep } from './full-text-index.ts'
 import { removeImageFile } from './image-files.ts'
 import type { Store } from './store.ts'
 
@@ -16,7 +15,6 @@ export interface ErasedClip {
 export function eraseClips(store: Store, clips: readonly ErasedClip[], { everyMembership = false } = {}): string[] {
   if (clips.length === 0) return []
   const ids = clips.map(({ id }) => id)
-  scheduleIndexUpkeep(store)
   store.transaction(() => {
     // Only a picture's row knows where its file lies.
     const erased = store.all<{ id: string; type: ClipType; metadata: string }>(

@@ -49,7 +49,7 @@ function createFullTextIndex(store: Store): void {
   store.db.exec("INSERT INTO clipboard_items_fts(clipboard_items_fts, rank) VALUES ('automerge', 0)")
   // What is written in one go becomes a part for each so many bytes of it.
   store.db.exec("INSERT INTO clipboard_items_fts(clipboard_items_fts, rank) VALUES ('hashsize', 8000000)")
-  store.db.exec("INSERT INTO clipboard_items_fts(clipboard_items_fts, rank) VALUES ('crisismerge', 500)")
+  store.db.exec("INSERT INTO clipboard_items_fts(clipboard_items_fts, rank) VALUES ('crisismerge', 64)")
   for (const trigger of Object.values(TRIGGERS)) store.db.exec(trigger)
 }
 
@@ -93,20 +93,22 @@ export function* completeFullTextIndex(store: Store): Generator<void, void> {
   store.db.exec(`DROP TABLE ${OLD_INDEX}`)
 }
 
+const ROWS_A_STEP = 40
+
 function* fillFullTextIndex(store: Store, which: string): Generator<void, void> {
   const { list } = store.get<{ list: string }>(
     `SELECT json_group_array(rowid) AS list FROM (SELECT rowid FROM clipboard_items ${which})`,
   )!
   const rows = JSON.parse(list) as number[]
-  for (let from = 0; from < rows.length; from += 60) {
+  for (let step = 1, from = 0; from < rows.length; step++, from += ROWS_A_STEP) {
     store.run(
       `INSERT INTO clipboard_items_fts(rowid, ${INDEXED.join(', ')})
        SELECT rowid, ${INDEXED.join(', ')} FROM clipboard_items
        WHERE rowid IN (SELECT value FROM json_each(?)) AND rowid NOT IN (SELECT id FROM clipboard_items_fts_docsize)`,
-      JSON.stringify(rows.slice(from, from + 60)),
+      JSON.stringify(rows.slice(from, from + ROWS_A_STEP)),
     )
-    scheduleIndexUpkeep(store)
     yield
+    if (step % PARTS_AT_ONCE === 0) yield* mergeParts(store)
   }
 }
 
@@ -149,7 +151,10 @@ export function scheduleIndexUpkeep(store: Store, forgetsText = false): void {
   }, UPKEEP_AFTER_MS).unref()
 }
 
-function* mergeParts(store: Store, everyPart: boolean): Generator<void, void> {
+/** A pass that writes much merges its own parts after so many: merging many more at once takes far longer. */
+export const PARTS_AT_ONCE = 32
+
+export function* mergeParts(store: Store, everyPart = false): Generator<void, void> {
   const changes = () => store.get<{ changes: number }>('SELECT total_changes() AS changes')!.changes
   // A negative number begins a merge of all parts; the next calls carry it on until nothing is left to do.
   for (let pages = everyPart ? -MERGE_PAGES : MERGE_PAGES; ; pages = MERGE_PAGES) {

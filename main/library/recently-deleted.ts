@@ -99,7 +99,7 @@ interface ClipFlags {
   isFavorite: boolean
 }
 
-const PAGE = 500
+const PAGE = 200
 
 /** Live clips used before a time, the one used longest ago first. */
 export function* readLiveClipFlags(store: Store, before = Infinity): Generator<void, ClipFlags[]> {

@@ -49,7 +49,7 @@ export interface ClearHistoryCloud {
 }
 
 /** The history can hold a hundred thousand clips, and looking at some hundred takes a moment already. */
-const PAUSE_AFTER = 500
+const PAUSE_AFTER = 100
 
 const countingKey = (id: string, hash: string | null | undefined) => hash || `id:${id}`
 
