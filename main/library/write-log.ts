@@ -19,16 +19,21 @@ function moveLog(store: Store): Promise<void> {
   return store.movingLog
 }
 
-/** Written pages that are not in the library's file yet. */
-function pagesInLog(store: Store): number {
-  if (store.db.inTransaction) return 0 // The engine refuses to tell. Some passes begin within a slice of another.
-  const [{ log, checkpointed }] = store.db.pragma('wal_checkpoint(NOOP)') as [{ log: number; checkpointed: number }]
-  return log - checkpointed
+/** How many pages the log has, and how many of them are in the library's file already. */
+function lookAtLog(store: Store): { log: number; checkpointed: number } {
+  // The engine refuses to tell then. Some passes begin within a slice of another.
+  if (store.db.inTransaction) return { log: 0, checkpointed: 0 }
+  return (store.db.pragma('wal_checkpoint(NOOP)') as [{ log: number; checkpointed: number }])[0]
 }
 
-/** To be awaited now and then by whoever writes much: the log would grow without end. */
+/**
+ * To be awaited by whoever writes much. The log begins anew only once all of it was moved while nobody wrote: else it
+ * would grow without end.
+ */
 export async function waitForLog(store: Store): Promise<void> {
-  if (store.db.open && pagesInLog(store) >= MOST_PAGES) await moveLog(store)
+  if (!store.db.open) return
+  const { log, checkpointed } = lookAtLog(store)
+  if (log >= MOST_PAGES && checkpointed < log) await moveLog(store)
 }
 
 /** What was deleted or became secret is gone from the disk once neither the file nor the log holds it any more. */
@@ -51,7 +56,8 @@ export function tendLog(store: Store): void {
   store.logTimer ??= setTimeout(() => {
     store.logTimer = null
     if (!store.db.open) return
-    const tended = pagesInLog(store) >= MANY_PAGES ? moveLog(store) : saveLog(store)
+    const { log, checkpointed } = lookAtLog(store)
+    const tended = log - checkpointed >= MANY_PAGES ? moveLog(store) : saveLog(store)
     tended.catch((error: Error) => console.warn(`[library] the log was not saved: ${error.message}`))
   }, TEND_AFTER_MS).unref()
 }
