@@ -4,6 +4,7 @@ import sharp from 'sharp'
 import { ClipboardMonitor } from '../main/capture/clipboard-monitor.ts'
 import { SharedClipboard } from '../main/capture/shared-clipboard.ts'
 import { ClipboardDatabase } from '../main/library/clipboard-database.ts'
+import type { LinuxClipboard } from '../platform/linux/linux-clipboard.ts'
 import { createLinuxDesktop } from '../platform/linux/linux-desktop.ts'
 import { OtherProgram } from '../test/other-program.ts'
 import { startTestDisplay } from '../test/virtual-display.ts'
@@ -80,6 +81,8 @@ export default async function measureCapture(): Promise<{ name: string; value: s
 
   monitor.stop()
   program.end()
+  // Losing its display, it would take this process for one whose user has logged out.
+  ;(desktop.clipboard as LinuxClipboard).helper.endNow()
   database.close()
   await display.stop()
   return [

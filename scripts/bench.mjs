@@ -13,8 +13,8 @@ const words = process.argv.slice(2)
 const files = readdirSync(join(root, 'bench'))
   .filter((name) => name.endsWith('.bench.ts'))
   .filter((name) => words.length === 0 || words.some((word) => name.includes(word)))
-// Inside build/, so that the bundles find node_modules.
-const outdir = join(root, 'build/bench')
+// Inside build/, so that the bundles find node_modules; each run has its own.
+const outdir = join(root, `build/bench-${process.pid}`)
 mkdirSync(outdir, { recursive: true })
 await build({
   entryPoints: files.map((name) => join(root, 'bench', name)),
