@@ -1,7 +1,7 @@
 import type { ClipType, ItemMetadata } from '../packages/shared/clip.ts'
 import { ClipboardDatabase } from '../main/library/clipboard-database.ts'
-import { buildHeuristicSearchContext } from '../main/library/search-context.ts'
-import type { UpsertInput } from '../main/library/upsert.ts'
+import { buildHeuristicSearchContext } from '../main/library/clips/search-context.ts'
+import type { UpsertInput } from '../main/library/clips/upsert.ts'
 
 const MINUTE = 60_000
 

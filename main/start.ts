@@ -1,6 +1,6 @@
 import type { Desktop } from '../platform/desktop.ts'
 import { createLinuxDesktop } from '../platform/linux/linux-desktop.ts'
-import { launch } from './shell/start.ts'
+import { launch } from './shell/start/start.ts'
 
 function desktopOfThisSystem(): Desktop {
   if (process.platform === 'linux') return createLinuxDesktop({ updateKey: process.env.VELLUMATE_UPDATE_KEY })

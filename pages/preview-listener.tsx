@@ -1,7 +1,7 @@
 import { useEffect } from 'react'
 import { core } from './bridge/vellumate.ts'
-import { navigate } from './navigation.tsx'
-import { startUpdatePreview } from './overlay/update-preview.ts'
+import { navigate } from './ui/navigation.tsx'
+import { startUpdatePreview } from './ui/update-preview.ts'
 import { UPDATE_PREVIEW_MODES } from './store/app-store.ts'
 
 /** Shows administrators the screens that they asked to see from the settings window. */

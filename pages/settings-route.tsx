@@ -1,6 +1,6 @@
 import { lazy, Suspense, useEffect } from 'react'
 import { core } from './bridge/vellumate.ts'
-import { navigate, useRoute } from './navigation.tsx'
+import { navigate, useRoute } from './ui/navigation.tsx'
 
 /** The settings are a large screen that the overlay never draws, so they are loaded only in their own window. */
 const SettingsWindow = lazy(() =>

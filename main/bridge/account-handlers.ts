@@ -2,11 +2,11 @@
 import { QR_LINK_IDLE } from '../../packages/shared/sync-records.ts'
 import type { DesktopWindow } from '../../platform/windows.ts'
 import { getSettings, updateSettings } from '../core/settings-store.ts'
-import type { CoreServices } from '../shell/core-services.ts'
+import type { CoreServices } from '../services/core-services.ts'
 import { attempt } from './attempt.ts'
 import * as backend from './backend-requests.ts'
 import type { RequestHandlers } from './bridge-transport.ts'
-import { pushRetentionToCloud } from './settings-effects.ts'
+import { pushRetentionToCloud } from '../services/settings-effects.ts'
 
 type AccountServices = Pick<CoreServices, 'syncEngine' | 'overlay' | 'settingsWindow'>
 

@@ -1,10 +1,10 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { updateSettings } from '../core/settings-store.ts'
-import { aiComplete } from '../library/ai-complete.ts'
-import { PIXEL, textClip } from '../library/library-fixture.ts'
-import { startCore, type TestCore } from './handler-fixture.ts'
+import { aiComplete } from '../library/ai/ai-complete.ts'
+import { PIXEL, textClip } from '../../test/library-fixture.ts'
+import { startCore, type TestCore } from '../../test/handler-fixture.ts'
 
-vi.mock('../library/ai-complete.ts', async (original) => ({ ...(await original<object>()), aiComplete: vi.fn() }))
+vi.mock('../library/ai/ai-complete.ts', async (original) => ({ ...(await original<object>()), aiComplete: vi.fn() }))
 
 let core: TestCore
 const cloud = vi.mocked(aiComplete)

@@ -4,11 +4,11 @@ import { folderPath } from '../../platform/folders.ts'
 import { saveOnboardingAnswers, trackEvent } from '../core/analytics.ts'
 import { addCrashBreadcrumb, recordError } from '../core/crash-reporting.ts'
 import { updateSettings } from '../core/settings-store.ts'
-import type { CoreServices } from '../shell/core-services.ts'
+import type { CoreServices } from '../services/core-services.ts'
 import { attempt } from './attempt.ts'
 import * as backend from './backend-requests.ts'
 import type { MessageHandlers, RequestHandlers } from './bridge-transport.ts'
-import { setOpenAtLogin } from './open-at-login.ts'
+import { setOpenAtLogin } from '../services/open-at-login.ts'
 
 /** Where a page may say that it left a trace. */
 const BREADCRUMB_CATEGORIES: readonly string[] = [

@@ -2,7 +2,7 @@ import { expect, it, vi } from 'vitest'
 import { createMemoryDesktop } from '../../platform/memory/memory-desktop.ts'
 import { emptyDataFolder } from '../../test/data-folder.ts'
 import { callBackend } from '../core/backend-functions.ts'
-import { captureReferralFromUrl } from '../shell/referral.ts'
+import { captureReferralFromUrl } from '../core/referral.ts'
 import * as backend from './backend-requests.ts'
 
 vi.mock('../core/backend-functions.ts', () => ({ callBackend: vi.fn() }))

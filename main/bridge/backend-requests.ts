@@ -11,7 +11,7 @@ import type {
 import type { AppInfo } from '../../platform/app.ts'
 import { callBackend } from '../core/backend-functions.ts'
 import { getDeviceName } from '../core/device-identity.ts'
-import { getPendingReferral } from '../shell/referral.ts'
+import { getPendingReferral } from '../core/referral.ts'
 import { attempt } from './attempt.ts'
 
 const OS_LABELS: Partial<Record<NodeJS.Platform, string>> = { darwin: 'macOS', win32: 'Windows', linux: 'Linux' }

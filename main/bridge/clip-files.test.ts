@@ -1,8 +1,8 @@
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { PIXEL, textClip } from '../library/library-fixture.ts'
-import { startCore, type TestCore } from './handler-fixture.ts'
+import { PIXEL, textClip } from '../../test/library-fixture.ts'
+import { startCore, type TestCore } from '../../test/handler-fixture.ts'
 
 let core: TestCore
 let home: string

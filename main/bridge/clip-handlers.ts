@@ -1,7 +1,11 @@
 import type { ClipboardItem } from '../../packages/shared/clip.ts'
-import { getForegroundSourceAsync, getLastExternalSource, isOwnAppSource } from '../capture/foreground-source.ts'
-import { formatItem, writeToClipboard } from '../capture/write-clipboard.ts'
-import type { CoreServices } from '../shell/core-services.ts'
+import {
+  getForegroundSourceAsync,
+  getLastExternalSource,
+  isOwnAppSource,
+} from '../capture/sources/foreground-source.ts'
+import { formatItem, writeToClipboard } from '../capture/clipboard/write-clipboard.ts'
+import type { CoreServices } from '../services/core-services.ts'
 import type { RequestHandlers } from './bridge-transport.ts'
 import { createSearchHandler } from './search-handler.ts'
 

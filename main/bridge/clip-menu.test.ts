@@ -3,8 +3,8 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it } from 'vitest'
 import type { ItemMetadata } from '../../packages/shared/clip.ts'
 import { updateSettings } from '../core/settings-store.ts'
-import { PIXEL, textClip } from '../library/library-fixture.ts'
-import { startCore, type TestCore } from './handler-fixture.ts'
+import { PIXEL, textClip } from '../../test/library-fixture.ts'
+import { startCore, type TestCore } from '../../test/handler-fixture.ts'
 
 let core: TestCore
 beforeEach(() => void (core = startCore()))

@@ -9,12 +9,12 @@ import type { ClipMenuAction, ClipMenuActionName } from '../../packages/shared/v
 import { domainFromSourceUrl } from '../../packages/shared/website-rules.ts'
 import type { MenuAction, MenuTemplate, Submenu } from '../../platform/menus.ts'
 import type { DesktopWindow } from '../../platform/windows.ts'
-import { writeToClipboard } from '../capture/write-clipboard.ts'
+import { writeToClipboard } from '../capture/clipboard/write-clipboard.ts'
 import { getSettings } from '../core/settings-store.ts'
-import type { CoreServices } from '../shell/core-services.ts'
+import type { CoreServices } from '../services/core-services.ts'
 import type { RequestHandlers } from './bridge-transport.ts'
 import { storedPaths } from './clip-files.ts'
-import type { SettingsChanges } from './settings-changes.ts'
+import type { SettingsChanges } from '../services/settings-changes.ts'
 
 type Entry = MenuAction | Submenu
 /** The page carries the action out. */

@@ -6,7 +6,7 @@ import {
 } from '../../packages/shared/cloud-clips.ts'
 import type { Collection } from '../../packages/shared/search-filters.ts'
 import type { DesktopWindow } from '../../platform/windows.ts'
-import type { CoreServices } from '../shell/core-services.ts'
+import type { CoreServices } from '../services/core-services.ts'
 import { messageOf } from './attempt.ts'
 import type { RequestHandlers } from './bridge-transport.ts'
 

@@ -3,8 +3,8 @@ import { join } from 'node:path'
 import Database from 'better-sqlite3'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { ClipboardDatabase } from '../library/clipboard-database.ts'
-import { PIXEL, textClip } from '../library/library-fixture.ts'
-import { startCore, type TestCore } from './handler-fixture.ts'
+import { PIXEL, textClip } from '../../test/library-fixture.ts'
+import { startCore, type TestCore } from '../../test/handler-fixture.ts'
 import { parseLists } from './history-transfer.ts'
 
 let core: TestCore

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { SIGNED_OUT_STATE } from '../../packages/shared/sync-records.ts'
-import { textClip } from '../library/library-fixture.ts'
-import { startCore, type TestCore } from './handler-fixture.ts'
+import { textClip } from '../../test/library-fixture.ts'
+import { startCore, type TestCore } from '../../test/handler-fixture.ts'
 
 let core: TestCore
 beforeEach(() => void (core = startCore()))

@@ -3,7 +3,7 @@ import { randomUUID } from 'node:crypto'
 import type { RecentlyDeletedItem } from '../../packages/shared/search-filters.ts'
 import { addCrashBreadcrumb, isCrashSafeMode } from '../core/crash-reporting.ts'
 import { getSettings } from '../core/settings-store.ts'
-import type { CoreServices } from '../shell/core-services.ts'
+import type { CoreServices } from '../services/core-services.ts'
 import {
   applyClearHistory,
   previewClearHistory,

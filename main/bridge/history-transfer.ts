@@ -3,7 +3,7 @@ import { createWriteStream } from 'node:fs'
 import { readFile, rename, rm } from 'node:fs/promises'
 import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
-import type { ExportData } from '../library/history-file.ts'
+import type { ExportData } from '../library/upkeep/history-file.ts'
 
 /** A little less than what fits into one text. */
 const MOST_AT_ONCE = 500_000_000

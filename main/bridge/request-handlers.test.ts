@@ -2,8 +2,8 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { BRIDGE_MEMBERS } from '../../packages/shared/bridge-members.ts'
 import { addCrashBreadcrumb, recordError } from '../core/crash-reporting.ts'
 import { getSettings, updateSettings } from '../core/settings-store.ts'
-import { PIXEL, textClip } from '../library/library-fixture.ts'
-import { startCore, type TestCore } from './handler-fixture.ts'
+import { PIXEL, textClip } from '../../test/library-fixture.ts'
+import { startCore, type TestCore } from '../../test/handler-fixture.ts'
 
 vi.mock('../core/crash-reporting.ts', async (original) => ({
   ...(await original<object>()),

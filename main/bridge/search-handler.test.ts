@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { track } from '../core/analytics.ts'
 import { updateSettings } from '../core/settings-store.ts'
-import { textClip } from '../library/library-fixture.ts'
-import { startCore, type TestCore } from './handler-fixture.ts'
+import { textClip } from '../../test/library-fixture.ts'
+import { startCore, type TestCore } from '../../test/handler-fixture.ts'
 
 vi.mock('../core/analytics.ts', async (original) => ({ ...(await original<object>()), track: vi.fn(async () => {}) }))
 

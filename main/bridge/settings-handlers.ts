@@ -1,7 +1,7 @@
 import { getSettings } from '../core/settings-store.ts'
-import type { CoreServices } from '../shell/core-services.ts'
+import type { CoreServices } from '../services/core-services.ts'
 import type { RequestHandlers } from './bridge-transport.ts'
-import type { SettingsChanges } from './settings-changes.ts'
+import type { SettingsChanges } from '../services/settings-changes.ts'
 
 export function settingsHandlers({ library }: Pick<CoreServices, 'library'>, changes: SettingsChanges) {
   return {

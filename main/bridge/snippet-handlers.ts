@@ -1,9 +1,9 @@
 import { expandSnippetVariables } from '../../packages/shared/snippet-variables.ts'
-import { writeToClipboard } from '../capture/write-clipboard.ts'
+import { writeToClipboard } from '../capture/clipboard/write-clipboard.ts'
 import { track } from '../core/analytics.ts'
 import { getSettings } from '../core/settings-store.ts'
-import type { CoreServices } from '../shell/core-services.ts'
-import { PASTE_AFTER_HIDE_MS } from '../shell/foreground-paste.ts'
+import type { CoreServices } from '../services/core-services.ts'
+import { PASTE_AFTER_HIDE_MS } from '../services/shell-services.ts'
 import type { RequestHandlers } from './bridge-transport.ts'
 
 type SnippetServices = Pick<

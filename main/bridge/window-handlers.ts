@@ -1,7 +1,7 @@
 /** What drives the program's own windows, keys and updates. */
 import type { PreviewRequest } from '../../packages/shared/vellumate-api.ts'
 import { getSettings } from '../core/settings-store.ts'
-import type { CoreServices } from '../shell/core-services.ts'
+import type { CoreServices } from '../services/core-services.ts'
 import type { MessageHandlers, RequestHandlers } from './bridge-transport.ts'
 
 /** One of the two forms of a preview request, with nothing else in it; null for any other. */

@@ -1,7 +1,7 @@
 import type { ClipboardItem, ItemMetadata } from '../../packages/shared/clip.ts'
 import type { ClipDownloadProgress } from '../../packages/shared/vellumate-api.ts'
 import type { ClipboardDatabase } from '../library/clipboard-database.ts'
-import type { AssetStore } from './asset-store.ts'
+import type { AssetStore } from './files/asset-store.ts'
 
 export interface ClipProgress extends ClipDownloadProgress {
   phase: 'hydrate'

@@ -10,8 +10,8 @@ import { OtherProgram } from '../../test/other-program.ts'
 import { startTestDisplay, type TestDisplay } from '../../test/virtual-display.ts'
 import { ClipboardDatabase } from '../library/clipboard-database.ts'
 import { ClipboardMonitor } from './clipboard-monitor.ts'
-import { SharedClipboard } from './shared-clipboard.ts'
-import { writeToClipboard } from './write-clipboard.ts'
+import { SharedClipboard } from './clipboard/shared-clipboard.ts'
+import { writeToClipboard } from './clipboard/write-clipboard.ts'
 
 let display: TestDisplay
 let desktop: Desktop

@@ -8,10 +8,10 @@ import { createMemoryDesktop, type MemoryDesktop } from '../../platform/memory/m
 import { ClipboardDatabase } from '../library/clipboard-database.ts'
 import type { Lookups } from './capture-enrichment.ts'
 import { ClipboardMonitor } from './clipboard-monitor.ts'
-import type { ForegroundSource } from './foreground-source.ts'
-import { SharedClipboard } from './shared-clipboard.ts'
+import type { ForegroundSource } from './sources/foreground-source.ts'
+import { SharedClipboard } from './clipboard/shared-clipboard.ts'
 import { markSyncedDupKey } from './synced-pictures.ts'
-import { writeToClipboard } from './write-clipboard.ts'
+import { writeToClipboard } from './clipboard/write-clipboard.ts'
 
 const EDITOR: ForegroundSource = {
   appName: 'Editor',

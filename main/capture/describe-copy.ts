@@ -6,8 +6,8 @@ import { detectProvenance } from '../../packages/shared/provenance.ts'
 import { looksSensitive } from '../../packages/shared/sensitive-content.ts'
 import { getDeviceId, getDeviceName } from '../core/device-identity.ts'
 import { startingTransfers } from './file-transfers.ts'
-import { getPlainText } from './html-text.ts'
-import { summarizeClipboardFormats } from './read-clipboard.ts'
+import { getPlainText } from './clipboard/html-text.ts'
+import { summarizeClipboardFormats } from './clipboard/read-clipboard.ts'
 
 const isText = ({ type }: CapturedClip): boolean => type !== 'image' && type !== 'file'
 

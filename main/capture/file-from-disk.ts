@@ -2,7 +2,7 @@ import { stat } from 'node:fs/promises'
 import type { ClipboardItem } from '../../packages/shared/clip.ts'
 import type { CaptureContext } from './capture-context.ts'
 import { thisDevice } from './describe-copy.ts'
-import { buildFileClipFromPaths } from './file-clips.ts'
+import { buildFileClipFromPaths } from './files/file-clips.ts'
 import { storeClip } from './store-clip.ts'
 
 /** Stores a finished screen recording that could not go through the clipboard. Null when the file is not there. */

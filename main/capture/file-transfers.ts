@@ -1,7 +1,7 @@
 import type { FileTransfer, LocalAsset } from '../../packages/shared/clip.ts'
 import { addToClip, isPresent, type CaptureContext } from './capture-context.ts'
-import { fileNameOf } from './file-clips.ts'
-import { Limiter } from './limiter.ts'
+import { fileNameOf } from './files/file-clips.ts'
+import { Limiter } from '../core/limiter.ts'
 
 /** A snapshot that has been under way for this long belongs to an earlier run of the program. */
 const STALE_AFTER_MS = 5 * 60_000

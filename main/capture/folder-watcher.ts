@@ -2,7 +2,7 @@ import { watch, type FSWatcher } from 'node:fs'
 import { readdir, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { LandingFolder } from './landing-folders.ts'
-import { TimeLimitError, withinLimit } from './time-limit.ts'
+import { TimeLimitError, withinLimit } from '../core/time-limit.ts'
 
 const POLL_MS = 1000
 /** While a file is being written. */

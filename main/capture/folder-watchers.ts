@@ -4,7 +4,7 @@ import { asPng } from '../core/pictures.ts'
 import { systemTools, type Tools } from '../core/processes.ts'
 import { FILE_READ_TIMEOUT_MS, FolderWatcher, type FileKind } from './folder-watcher.ts'
 import { resolveRecordingDirs, resolveScreenshotDirs } from './landing-folders.ts'
-import { withinLimit } from './time-limit.ts'
+import { withinLimit } from '../core/time-limit.ts'
 
 /** What systems call a screenshot in the languages that they speak; macOS takes accented letters apart. */
 const SCREENSHOT_NAME =

@@ -5,7 +5,7 @@ import {
   shouldIgnoreWebsiteCapture,
   type CaptureRules,
 } from '../../packages/shared/website-rules.ts'
-import type { ForegroundSource } from './foreground-source.ts'
+import type { ForegroundSource } from './sources/foreground-source.ts'
 
 /** Copies that the user wants to keep out of the library. */
 export interface IgnoreSettings extends CaptureRules {

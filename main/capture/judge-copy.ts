@@ -1,7 +1,7 @@
 import { decideCaptureAction, type CaptureMode } from '../../packages/shared/capture-policy.ts'
 import type { CapturedClip } from '../../packages/shared/clip.ts'
 import { shouldSkipNearDuplicateCapture } from '../../packages/shared/image-identity.ts'
-import type { SeenClipboard } from './clipboard-signature.ts'
+import type { SeenClipboard } from './clipboard/clipboard-signature.ts'
 
 const MIB = 1024 * 1024
 

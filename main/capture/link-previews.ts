@@ -1,6 +1,6 @@
 import { videoLinkThumbnailUrl } from '../../packages/shared/youtube-links.ts'
-import { decodeClipEntities, quotedAttribute } from './html-text.ts'
-import { isWebAddress, readBody } from './remote-images.ts'
+import { decodeClipEntities, quotedAttribute } from './clipboard/html-text.ts'
+import { isWebAddress, readBody } from './clipboard/remote-images.ts'
 
 const USER_AGENT = 'Mozilla/5.0 (Vellumate link preview)'
 const TIMEOUT_MS = 5000

@@ -1,45 +1,13 @@
-import { createHash } from 'node:crypto'
-import type { CapturedClip } from '../../packages/shared/clip.ts'
 import { encodePng, pngDataUrl } from '../core/pictures.ts'
 import { safeSegment } from '../core/safe-segment.ts'
-import { stableImageHash } from '../library/prepared-picture.ts'
+import { stableImageHash } from '../library/clips/prepared-picture.ts'
 import { announce, isPresent, type CaptureContext, type ClipProgress } from './capture-context.ts'
-import { clearCopiesFolder, writeClearCopy } from './clear-copies.ts'
-import { tryImageFromHtml } from './clipboard-images.ts'
-import { htmlIsImageOnly } from './html-pictures.ts'
-import { extractAllImgSrcs } from './html-text.ts'
-import { fetchRemoteImageBuffer } from './remote-images.ts'
-import { makeImageThumbnailFromNative } from './thumbnails.ts'
+import { clearCopiesFolder, writeClearCopy } from './clipboard/clear-copies.ts'
+import { fetchRemoteImageBuffer } from './clipboard/remote-images.ts'
+import { makeImageThumbnailFromNative } from './files/thumbnails.ts'
 
 /** Stands for the size of a picture whose server doesn't say it. */
 const USUAL_BYTES = 512 * 1024
-
-/**
- * The clip of HTML that is nothing but pictures. Those on the web are only named: they are fetched once the clip is
- * stored. `isPlaceholder`: the clipboard holds a picture too, but a tiny one in place of that on the web.
- */
-export async function captureImageOnlyHtml(
-  html: string,
-  text: string,
-  isPlaceholder: boolean,
-): Promise<CapturedClip | null> {
-  if (!isPlaceholder && !htmlIsImageOnly(html, text)) return null
-  const inline = await tryImageFromHtml(html, text)
-  if (inline) return inline
-  const sources = extractAllImgSrcs(html)
-  const [source] = sources
-  if (!source) return null
-
-  const rawHash = createHash('sha256').update(sources.join('\n')).digest('hex')
-  const metadata = { pendingImageSrcs: sources }
-  if (sources.length === 1) {
-    const content = source.startsWith('data:') ? source : ''
-    return { type: 'image', content, preview: '[Image]', title: 'Image', metadata, rawHash }
-  }
-  const name = `${sources.length} photos`
-  const counts = { count: sources.length, imageCount: sources.length, isImageFiles: true }
-  return { type: 'file', content: '[]', preview: name, title: name, metadata: { ...metadata, ...counts }, rawHash }
-}
 
 export function emitHydrateProgress(
   { tell }: CaptureContext,

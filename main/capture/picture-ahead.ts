@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import type { CapturedClip } from '../../packages/shared/clip.ts'
 import { dataUrlBytes } from '../core/pictures.ts'
 import type { ClipboardDatabase } from '../library/clipboard-database.ts'
-import { imageDir } from '../library/image-files.ts'
+import { imageDir } from '../library/clips/image-files.ts'
 
 /** A picture that waits for its clip. */
 export interface PictureAhead {

@@ -1,8 +1,8 @@
 import type { CapturedClip, ClipboardItem } from '../../packages/shared/clip.ts'
 import type { ClipboardDatabase } from '../library/clipboard-database.ts'
-import { removeImageFile } from '../library/image-files.ts'
-import { buildHeuristicSearchContext } from '../library/search-context.ts'
-import { clipIdentityHash } from './clipboard-signature.ts'
+import { removeImageFile } from '../library/clips/image-files.ts'
+import { buildHeuristicSearchContext } from '../library/clips/search-context.ts'
+import { clipIdentityHash } from './clipboard/clipboard-signature.ts'
 import type { PictureAhead } from './picture-ahead.ts'
 
 /** What is known of a copy before it is stored. */

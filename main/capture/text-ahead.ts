@@ -1,6 +1,6 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { CapturedClip, ItemMetadata } from '../../packages/shared/clip.ts'
-import { LONG_TEXT } from '../library/clip-content.ts'
+import { LONG_TEXT } from '../library/store/clip-content.ts'
 import type { ClipboardDatabase } from '../library/clipboard-database.ts'
 import { analyseText } from './describe-copy.ts'
 

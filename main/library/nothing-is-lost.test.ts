@@ -6,8 +6,8 @@ import { setTimeout as pause } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
 import { build } from 'esbuild'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { libraryFolder } from './library-fixture.ts'
-import type { Told, WrittenClip } from './unstoppable-writer.ts'
+import { libraryFolder } from '../../test/library-fixture.ts'
+import type { Told, WrittenClip } from '../../test/unstoppable-writer.ts'
 
 // Inside the project, so that the bundle finds its packages.
 const writer = fileURLToPath(new URL(`../../build/unstoppable-writer-${process.pid}.mjs`, import.meta.url))
@@ -39,7 +39,7 @@ async function writeAndDie(): Promise<Told[]> {
 
 test('whenever the program is killed, every clip that was stored is there, whole and found', async () => {
   await build({
-    entryPoints: [join(import.meta.dirname, 'unstoppable-writer.ts')],
+    entryPoints: [join(import.meta.dirname, '../../test/unstoppable-writer.ts')],
     outfile: writer,
     bundle: true,
     platform: 'node',

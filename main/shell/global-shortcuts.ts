@@ -6,14 +6,14 @@ import {
 import type { Desktop } from '../../platform/desktop.ts'
 import { track } from '../core/analytics.ts'
 import { getSettings } from '../core/settings-store.ts'
-import { overlayLog } from './overlay-log.ts'
+import { overlayLog } from '../core/overlay-log.ts'
 import type {
   GlobalShortcuts,
   Overlay,
   QuickPasteRegistration,
   ShortcutRegistration,
   ShortcutSettings,
-} from './shell-services.ts'
+} from '../services/shell-services.ts'
 
 /** Where the numbers have worked on a Mac in every version. */
 const MAC_PREFIXES = ['Command+Alt', 'Alt+Shift']

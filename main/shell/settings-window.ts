@@ -5,9 +5,9 @@ import {
 } from '../../packages/shared/settings-catalogue/settings-deep-links.ts'
 import type { Desktop } from '../../platform/desktop.ts'
 import type { DesktopWindow, Material } from '../../platform/windows.ts'
-import type { PageEvents } from '../bridge/page-events.ts'
-import { reportPageGone } from './page-loss.ts'
-import type { SettingsWindow } from './shell-services.ts'
+import type { PageEvents } from '../services/page-events.ts'
+import { reportPageGone } from './overlay/page-loss.ts'
+import type { SettingsWindow } from '../services/shell-services.ts'
 
 const SETTINGS_WINDOW_SIZE = { width: 820, height: 600, minWidth: 680, minHeight: 460 }
 const WINDOWS_MICA_MIN_BUILD = 22621

@@ -13,8 +13,8 @@ import { builtPath } from '../../platform/folders.ts'
 import type { MenuAction, MenuTemplate } from '../../platform/menus.ts'
 import { getSettings } from '../core/settings-store.ts'
 import type { ClipboardDatabase } from '../library/clipboard-database.ts'
-import { MASK } from '../library/sensitive-texts.ts'
-import type { Overlay, SettingsWindow, Tray, TrayCaptureHandlers, UpdateChecker } from './shell-services.ts'
+import { MASK } from '../library/store/sensitive-texts.ts'
+import type { Overlay, SettingsWindow, Tray, TrayCaptureHandlers, UpdateChecker } from '../services/shell-services.ts'
 
 const REBUILD_DELAY_MS = 300
 const QUICK_ITEMS = 15

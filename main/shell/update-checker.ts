@@ -6,7 +6,7 @@ import type { Desktop } from '../../platform/desktop.ts'
 import { track } from '../core/analytics.ts'
 import { UPDATE_FEED_URL, UPDATE_MANIFEST_URL } from '../core/configuration.ts'
 import { getSettings } from '../core/settings-store.ts'
-import type { UpdateChecker } from './shell-services.ts'
+import type { UpdateChecker } from '../services/shell-services.ts'
 import { downloadInstaller, fetchManifest } from './update-manifest.ts'
 
 const STARTUP_CHECK_DELAY_MS = 2000

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import type { ClipboardItem, ItemMetadata, LocalAsset } from '../../packages/shared/clip.ts'
 import { SIGNED_OUT_STATE } from '../../packages/shared/sync-records.ts'
-import type { AssetStore } from '../capture/asset-store.ts'
+import type { AssetStore } from '../capture/files/asset-store.ts'
 import type { ClipboardDatabase } from '../library/clipboard-database.ts'
 import type { SyncEngine } from './sync-engine.ts'
 import { StorageSkippedError } from './sync-engine.ts'

@@ -1,6 +1,6 @@
 import type { ClipboardItem } from '../../packages/shared/clip.ts'
 import type { SyncState } from '../../packages/shared/sync-records.ts'
-import type { AssetStore } from '../capture/asset-store.ts'
+import type { AssetStore } from '../capture/files/asset-store.ts'
 import type { Encryption, HeldSyncKey } from '../crypto/encryption.ts'
 import type { ClipboardDatabase } from '../library/clipboard-database.ts'
 import type { Secrets } from '../../platform/secrets.ts'

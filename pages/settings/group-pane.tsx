@@ -9,8 +9,8 @@ import { RecentlyDeletedPanel } from './panels/recently-deleted-panel.tsx'
 import { SnippetsPanel } from './panels/snippets-panel.tsx'
 import { rendererFor } from './renderer-registry.ts'
 import { SettingRow } from './setting-row.tsx'
-import { useModel } from './settings-model.ts'
-import { SETTINGS_PANEL_VIEWS, useNav, type SettingsPanelId } from './settings-navigation.ts'
+import { useModel } from './model/settings-model.ts'
+import { SETTINGS_PANEL_VIEWS, useNav, type SettingsPanelId } from './model/settings-navigation.ts'
 import './group-pane.css'
 
 const PANELS: Record<SettingsPanelId, ComponentType> = {

@@ -1,6 +1,6 @@
 import { getSettingItem } from '../../packages/shared/settings-catalogue/settings-catalogue.ts'
-import { genericRenderer } from './generic-rows.tsx'
-import type { RowRenderer, RowTable } from './row-renderer.ts'
+import { genericRenderer } from './controls/generic-rows.tsx'
+import type { RowRenderer, RowTable } from './model/row-renderer.ts'
 import { accountRows } from './rows/account-rows.tsx'
 import { aiRows } from './rows/ai-rows.tsx'
 import { appearanceRows } from './rows/appearance-rows.tsx'

@@ -4,10 +4,10 @@ import { getSettingItem } from '../../packages/shared/settings-catalogue/setting
 import { classNames } from '../ui/class-names.ts'
 import { CheckIcon, ChevronDownIcon, InfoIcon } from '../ui/icons.tsx'
 import { Spinner } from '../ui/spinner.tsx'
-import type { RowRenderer } from './row-renderer.ts'
+import type { RowRenderer } from './model/row-renderer.ts'
 import { SettingGlyph } from './setting-glyph.tsx'
-import { useModel, type RowStatus } from './settings-model.ts'
-import { useNav } from './settings-navigation.ts'
+import { useModel, type RowStatus } from './model/settings-model.ts'
+import { useNav } from './model/settings-navigation.ts'
 import './setting-row.css'
 
 /** The block of folded rows opens for a row that is to be shown: the row then waits for it. */

@@ -3,8 +3,8 @@ import { core } from '../bridge/vellumate.ts'
 import { ConfirmProvider } from './dialogs/confirm.tsx'
 import { SettingsDialogHost } from './dialogs/settings-dialog-host.tsx'
 import { SettingsLayout } from './settings-layout.tsx'
-import { ModelContext, useSettingsModel } from './settings-model.ts'
-import { NavContext, useSettingsNav } from './settings-navigation.ts'
+import { ModelContext, useSettingsModel } from './model/settings-model.ts'
+import { NavContext, useSettingsNav } from './model/settings-navigation.ts'
 
 /** The whole page of the settings window. */
 export function SettingsWindow() {

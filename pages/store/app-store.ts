@@ -4,8 +4,8 @@ import type { ClipboardListItem, ClipKind } from '../../packages/shared/clip.ts'
 import { SYSTEM_COLLECTIONS, type Collection } from '../../packages/shared/search-filters.ts'
 import { clipShelfRecency, insertNewestFirst } from '../../packages/shared/shelf-rules.ts'
 import type { OnboardingAnswers } from '../../packages/shared/vellumate-api.ts'
-import { PREVIEW_SAMPLE_ANSWERS } from '../onboarding/sample-answers.ts'
-import { isCaptureGhost } from '../overlay/capture-placeholder.ts'
+import { PREVIEW_SAMPLE_ANSWERS } from './sample-answers.ts'
+import { isCaptureGhost } from './capture-placeholder.ts'
 
 /** Most clips held in the page; older and newer ones are fetched as the shelf scrolls. */
 export const MAX_WINDOW_ITEMS = 250

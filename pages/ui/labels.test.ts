@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest'
-import { isPreviewDuplicateOfTitle, shortPath } from '../overlay/card-texts.ts'
-import { interpretSeparator } from '../overlay/paste-separator.ts'
+import { isPreviewDuplicateOfTitle, shortPath } from '../overlay/card/card-texts.ts'
+import { interpretSeparator } from './paste-separator.ts'
 import { getPlatformLabel, shortDeviceName } from './device-labels.ts'
 import { formatByteSize, formatDuration, formatRelativeTime } from './formats.ts'
 import { placeBeside } from './popover.tsx'

@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from 'react'
 import type { ClipboardListItem } from '../../../packages/shared/clip.ts'
-import { isCaptureGhost } from '../capture-placeholder.ts'
+import { isCaptureGhost } from '../../store/capture-placeholder.ts'
 
 const SHIMMER_MS = 800
 /** A clip is new for so long. */

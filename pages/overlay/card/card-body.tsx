@@ -3,7 +3,7 @@ import type { ClipboardListItem, DetectedColor } from '../../../packages/shared/
 import { useClipProgressStore } from '../../store/progress-stores.ts'
 import { classNames } from '../../ui/class-names.ts'
 import { OpenOutsideIcon } from '../../ui/icons.tsx'
-import { isCaptureGhost } from '../capture-placeholder.ts'
+import { isCaptureGhost } from '../../store/capture-placeholder.ts'
 import { handleOpen, previewClip } from './card-actions.ts'
 import { CardButton, MapButton } from './card-button.tsx'
 import type { CardFacts } from './card-facts.ts'

@@ -2,7 +2,7 @@ import type { DragEvent } from 'react'
 import type { ClipboardListItem } from '../../../packages/shared/clip.ts'
 import { core } from '../../bridge/vellumate.ts'
 import { useAppStore } from '../../store/app-store.ts'
-import { isCaptureGhost } from '../capture-placeholder.ts'
+import { isCaptureGhost } from '../../store/capture-placeholder.ts'
 import {
   endClipDrag,
   htmlAndPlainForClipDrag,

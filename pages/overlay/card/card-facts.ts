@@ -6,8 +6,8 @@ import {
   isVectorPicture,
 } from '../../../packages/shared/clip-media.ts'
 import { resolveUrlCardTitle } from '../../../packages/shared/page-titles.ts'
-import { isCaptureGhost } from '../capture-placeholder.ts'
-import { isPreviewDuplicateOfTitle } from '../card-texts.ts'
+import { isCaptureGhost } from '../../store/capture-placeholder.ts'
+import { isPreviewDuplicateOfTitle } from './card-texts.ts'
 import { looksLikeHtmlDoc, stripHtmlForDisplay } from './html-text.ts'
 import { fileTypeLabel } from './file-facts.ts'
 

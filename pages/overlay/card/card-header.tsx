@@ -9,7 +9,7 @@ import { getSourceAppGradientClass, LIGHT_GRADIENT_RE, TYPE_GRADIENTS_CLASS } fr
 import { clipKindLabel, clipTypeLabel } from './card-facts.ts'
 import { CARD_LAYOUTS } from './card-layout.ts'
 import { useHighlightedCode } from './highlighted-code.ts'
-import { SourceIcon, type IconSource } from './source-icon.tsx'
+import { SourceIcon, type IconSource } from '../../ui/source-icon.tsx'
 import { GlyphChip, TypeChip } from './type-chip.tsx'
 import './card-header.css'
 

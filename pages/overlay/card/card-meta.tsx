@@ -5,9 +5,9 @@ import { resolveSourceIdentity } from '../../../packages/shared/source-identity.
 import { classNames } from '../../ui/class-names.ts'
 import { getDeviceBadgeClass, getPlatformLabel, shortDeviceName } from '../../ui/device-labels.ts'
 import { formatRelativeTime } from '../../ui/formats.ts'
-import { shortPath } from '../card-texts.ts'
+import { shortPath } from './card-texts.ts'
 import { ownPress } from './card-button.tsx'
-import { SourceIcon } from './source-icon.tsx'
+import { SourceIcon } from '../../ui/source-icon.tsx'
 import './card-meta.css'
 
 export interface CardMetaProps {

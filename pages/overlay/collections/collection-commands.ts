@@ -1,7 +1,7 @@
 import { SYSTEM_COLLECTIONS, type Collection } from '../../../packages/shared/search-filters.ts'
 import { core, errorText } from '../../bridge/vellumate.ts'
 import { useAppStore } from '../../store/app-store.ts'
-import { clearResultCache } from '../result-cache.ts'
+import { clearResultCache } from '../clips/result-cache.ts'
 
 const store = useAppStore
 

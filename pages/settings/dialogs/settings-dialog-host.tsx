@@ -1,5 +1,5 @@
 import { useCallback, useState, type ComponentType } from 'react'
-import { useNav } from '../settings-navigation.ts'
+import { useNav } from '../model/settings-navigation.ts'
 import { ChangePasswordDialog } from './change-password-dialog.tsx'
 import { FeedbackDialog } from './feedback-dialog.tsx'
 import type { SettingDialogProps } from './setting-dialog.ts'

@@ -5,7 +5,7 @@ import { core, errorText } from '../../bridge/vellumate.ts'
 import { Button, IconButton } from '../../ui/button.tsx'
 import { RefreshIcon, TrashIcon, UndoIcon } from '../../ui/icons.tsx'
 import { useConfirm } from '../dialogs/confirm.tsx'
-import { counted } from '../row-texts.ts'
+import { counted } from '../model/row-texts.ts'
 import './panels.css'
 
 const DAY_MS = 86_400_000

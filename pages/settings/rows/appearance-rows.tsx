@@ -1,7 +1,7 @@
 import { shortcutLabel } from '../../ui/shortcut-labels.ts'
-import { segmentedRow, toggleRow } from '../generic-rows.tsx'
-import type { RowTable } from '../row-renderer.ts'
-import { useAppSettings } from '../settings-model.ts'
+import { segmentedRow, toggleRow } from '../controls/generic-rows.tsx'
+import type { RowTable } from '../model/row-renderer.ts'
+import { useAppSettings } from '../model/settings-model.ts'
 import { ShelfSizeControl } from './shelf-size.tsx'
 
 /** Without the icon, the keys are the way in. */

@@ -1,5 +1,5 @@
 import { Chip } from '../../ui/chip.tsx'
-import type { RowControlProps, RowTable } from '../row-renderer.ts'
+import type { RowControlProps, RowTable } from '../model/row-renderer.ts'
 
 const TONES = { On: 'accent', Locked: 'warning' } as const
 

@@ -1,9 +1,9 @@
 import { create } from 'zustand'
 import { core } from '../../bridge/vellumate.ts'
 import { FolderIcon } from '../../ui/icons.tsx'
-import { RowButton } from '../row-button.tsx'
-import type { RowControlProps, RowRenderer } from '../row-renderer.ts'
-import { useModel } from '../settings-model.ts'
+import { RowButton } from '../controls/row-button.tsx'
+import type { RowControlProps, RowRenderer } from '../model/row-renderer.ts'
+import { useModel } from '../model/settings-model.ts'
 
 /** A row that writes a file where the user says, and then tells where it is for as long as the window lives. */
 export function fileActionRow(label: string, write: () => Promise<string | null>): RowRenderer {

@@ -1,12 +1,12 @@
 import { useState } from 'react'
 import { core } from '../../bridge/vellumate.ts'
-import { SourceIcon } from '../../overlay/card/source-icon.tsx'
+import { SourceIcon } from '../../ui/source-icon.tsx'
 import { Button } from '../../ui/button.tsx'
 import { PlusIcon } from '../../ui/icons.tsx'
 import { mergeEntries } from '../controls/entry-list.ts'
 import { AddField, SourceChips, useKnownSources } from '../controls/source-chips.tsx'
-import type { RowControlProps } from '../row-renderer.ts'
-import { useAppSettings, useModel } from '../settings-model.ts'
+import type { RowControlProps } from '../model/row-renderer.ts'
+import { useAppSettings, useModel } from '../model/settings-model.ts'
 
 const loadApps = async () =>
   (await core().clipboard.sourceApps()).map(({ appName, bundleId, appPath, appIcon }) => ({

@@ -1,10 +1,10 @@
 import { core } from '../../bridge/vellumate.ts'
-import { interpretSeparator } from '../../overlay/paste-separator.ts'
+import { interpretSeparator } from '../../ui/paste-separator.ts'
 import { SegmentedControl } from '../../ui/segmented-control.tsx'
 import { CommitTextInput } from '../controls/commit-fields.tsx'
-import { toggleRow } from '../generic-rows.tsx'
-import type { RowControlProps, RowTable } from '../row-renderer.ts'
-import { useAppSettings, useModel } from '../settings-model.ts'
+import { toggleRow } from '../controls/generic-rows.tsx'
+import type { RowControlProps, RowTable } from '../model/row-renderer.ts'
+import { useAppSettings, useModel } from '../model/settings-model.ts'
 import { QuickPasteKeysControl, shortcutControl } from '../shortcuts/shortcut-recorder.tsx'
 
 /** Shown only once the permission is known to be missing. */

@@ -6,9 +6,9 @@ import { Button } from '../../ui/button.tsx'
 import { LinkIcon, RefreshIcon, TrashIcon } from '../../ui/icons.tsx'
 import { useConfirm } from '../dialogs/confirm.tsx'
 import { schemaConfirm } from '../dialogs/setting-questions.ts'
-import type { RowControlProps } from '../row-renderer.ts'
-import { counted } from '../row-texts.ts'
-import { useNav } from '../settings-navigation.ts'
+import type { RowControlProps } from '../model/row-renderer.ts'
+import { counted } from '../model/row-texts.ts'
+import { useNav } from '../model/settings-navigation.ts'
 import './shared-links.css'
 
 const KIND_LABEL = { text: 'Text', link: 'Link', image: 'Image', video: 'Video', file: 'File' } as const

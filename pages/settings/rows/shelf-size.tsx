@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState, type CSSProperties } from 'react'
 import type { SettingRange } from '../../../packages/shared/settings-catalogue/setting-item.ts'
-import type { RowControlProps } from '../row-renderer.ts'
-import { useAppSettings, useModel } from '../settings-model.ts'
+import type { RowControlProps } from '../model/row-renderer.ts'
+import { useAppSettings, useModel } from '../model/settings-model.ts'
 import './shelf-size.css'
 
 const RANGE: SettingRange = { min: 50, max: 95, step: 5, unit: '%' }

@@ -1,9 +1,9 @@
 import { core } from '../../bridge/vellumate.ts'
 import { Switch } from '../../ui/switch.tsx'
-import { toggleRow } from '../generic-rows.tsx'
-import type { RowControlProps, RowTable } from '../row-renderer.ts'
-import { relativeTime } from '../row-texts.ts'
-import { useAppSettings, useModel } from '../settings-model.ts'
+import { toggleRow } from '../controls/generic-rows.tsx'
+import type { RowControlProps, RowTable } from '../model/row-renderer.ts'
+import { relativeTime } from '../model/row-texts.ts'
+import { useAppSettings, useModel } from '../model/settings-model.ts'
 
 function CloudSyncToggle({ row, labelId, descId, disabled }: RowControlProps) {
   const { run, save } = useModel()

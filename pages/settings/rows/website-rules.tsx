@@ -1,11 +1,11 @@
 import { normalizeWebsiteDomain } from '../../../packages/shared/website-rules.ts'
 import { core } from '../../bridge/vellumate.ts'
-import { SourceIcon } from '../../overlay/card/source-icon.tsx'
+import { SourceIcon } from '../../ui/source-icon.tsx'
 import { SegmentedControl } from '../../ui/segmented-control.tsx'
 import { mergeEntries } from '../controls/entry-list.ts'
 import { AddField, SourceChips, useKnownSources } from '../controls/source-chips.tsx'
-import type { RowControlProps } from '../row-renderer.ts'
-import { useAppSettings, useModel } from '../settings-model.ts'
+import type { RowControlProps } from '../model/row-renderer.ts'
+import { useAppSettings, useModel } from '../model/settings-model.ts'
 
 const MODES = {
   blocklist: {

@@ -1,0 +1,74 @@
+import type { CapturedClip } from '../../../packages/shared/clip.ts'
+import type { Clipboard, ClipboardSnapshot } from '../../../platform/clipboard.ts'
+import { systemTools, type Tools } from '../../core/processes.ts'
+import { ClipboardLock } from './clipboard-lock.ts'
+import { clipIdentityHash, computePollSignature, SeenClipboard } from './clipboard-signature.ts'
+import { formatsToLoad, readClipboard } from './read-clipboard.ts'
+
+/** A clipboard that changes again and again while it is read holds nothing yet that could be waited for. */
+const READ_ATTEMPTS = 3
+
+/**
+ * The system's clipboard with all that the program's parts share of it: the lock, and the memory of what was seen.
+ * Made once at start and handed to capture and to everything that writes.
+ */
+export class SharedClipboard {
+  readonly seen = new SeenClipboard()
+  #lock = new ClipboardLock()
+
+  constructor(
+    readonly port: Clipboard,
+    readonly tools: Tools = systemTools,
+  ) {}
+
+  get busy(): boolean {
+    return this.#lock.taken
+  }
+
+  /** Runs work that no poll and no other write may come between. Such work may be nested. */
+  alone<Answer>(work: () => Promise<Answer>): Promise<Answer> {
+    return this.#lock.run(work)
+  }
+
+  /** What one state of the clipboard holds; undefined when it has changed meanwhile. */
+  async readSnapshot(snapshot: ClipboardSnapshot): Promise<CapturedClip | null | undefined> {
+    const loaded = await this.port.load(snapshot, formatsToLoad(snapshot.formats, this.tools.platform))
+    return loaded ? readClipboard(snapshot, this.seen, this.tools) : undefined
+  }
+
+  async #readNow(): Promise<{ clip: CapturedClip | null; snapshot?: ClipboardSnapshot }> {
+    for (let attempt = 0; attempt < READ_ATTEMPTS; attempt++) {
+      const snapshot = await this.port.snapshot()
+      const clip = await this.readSnapshot(snapshot)
+      if (clip !== undefined) return { clip, snapshot }
+    }
+    return { clip: null }
+  }
+
+  /** The clip that the clipboard holds now, or null. */
+  read(): Promise<CapturedClip | null> {
+    return this.alone(async () => (await this.#readNow()).clip)
+  }
+
+  /**
+   * Takes what the clipboard holds now for known, so that capture doesn't store it. `written` stands for it when it
+   * cannot be read. False when nothing could be read at all.
+   */
+  takeNote(written?: Pick<CapturedClip, 'type' | 'content'>): Promise<boolean> {
+    return this.alone(async () => {
+      const { seen } = this
+      seen.forgetSignature()
+      const { clip, snapshot } = await this.#readNow().catch((error: Error) => {
+        console.error('[clipboard] could not be read back:', error.message)
+        return { clip: null, snapshot: undefined }
+      })
+      const known = clip ?? written
+      if (known) seen.rememberLastHash(clipIdentityHash(known), true)
+      if (snapshot) {
+        const signature = computePollSignature(snapshot, this.tools.platform, seen.imageFingerprintCache)
+        seen.rememberPoll(signature, snapshot.serial)
+      }
+      return snapshot !== undefined
+    })
+  }
+}

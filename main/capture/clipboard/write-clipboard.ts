@@ -1,0 +1,193 @@
+import type { CapturedClip, ClipboardItem } from '../../../packages/shared/clip.ts'
+import type { ClipboardFlavours } from '../../../platform/clipboard.ts'
+import { asPng, dataUrlBytes } from '../../core/pictures.ts'
+import { clipIdentityHash } from './clipboard-signature.ts'
+import { extractImgDataUrl, getPlainText, isDataUrl, sanitizeHtml, stripHtmlTags, toPlainText } from './html-text.ts'
+import type { SharedClipboard } from './shared-clipboard.ts'
+import { writeFileObjects, type WrittenFiles } from './write-file-list.ts'
+import { writeHtmlAndTextMac } from './write-rich-mac.ts'
+
+/** A clip, or as much of one as can be pasted. */
+export type WritableClip = Pick<ClipboardItem, 'type' | 'content'> & Partial<ClipboardItem>
+
+export interface WriteOptions {
+  plainTextOnly?: boolean
+}
+
+/** What was copied beside files. */
+export interface Companion {
+  text?: string
+  html?: string
+}
+
+const textOf = (value: unknown): string => (typeof value === 'string' ? value : '')
+
+/** Makes the clipboard's present state known as the program's own write, so that capture leaves it alone. */
+export async function primeFromClipboard(
+  clipboard: SharedClipboard,
+  fallback: Pick<CapturedClip, 'type' | 'content'>,
+): Promise<void> {
+  await clipboard.takeNote({ type: fallback.type, content: fallback.content })
+}
+
+/** The picture of a data URL as every program takes it; null when there is none. */
+async function pngOf(dataUrl: string): Promise<Uint8Array | null> {
+  const bytes = dataUrlBytes(dataUrl)
+  return bytes && asPng(bytes)
+}
+
+async function writeImage({ port, tools }: SharedClipboard, { content, metadata }: WritableClip): Promise<boolean> {
+  const isSvg = metadata?.svg || /^\s*data:image\/svg\+xml/i.test(content)
+  if (!isSvg) {
+    const image = await pngOf(content)
+    if (image) await port.write({ image })
+    return image !== null
+  }
+  const source = dataUrlBytes(content)
+  if (!source) return false
+  const text = source.toString('utf8')
+  const raw = { 'image/svg+xml': source }
+  if (tools.platform === 'linux') await port.write({ text, raw })
+  else {
+    await port.write({ text })
+    await port.write({ raw }).catch(() => {}) // The source as text is there all the same.
+  }
+  return true
+}
+
+/** HTML that is no more than an inline picture goes as that picture: hardly any program pastes it otherwise. */
+async function htmlFlavours({ content, metadata }: WritableClip): Promise<ClipboardFlavours> {
+  const plain = textOf(metadata?.plainText)
+  const picture = !plain.trim() || isDataUrl(plain) ? extractImgDataUrl(content) : null
+  const image = picture && (await pngOf(picture))
+  if (image) return { image }
+  return { html: content, ...(plain && !isDataUrl(plain) && { text: plain }) }
+}
+
+function pathsOf({ type, content }: WritableClip): string[] {
+  if (type !== 'file' || !content) return []
+  const paths: unknown = JSON.parse(content)
+  if (!Array.isArray(paths)) throw new Error('The clip names no files')
+  return paths.map(String)
+}
+
+async function writeFileClip(
+  clipboard: SharedClipboard,
+  { metadata = {} }: WritableClip,
+  paths: readonly string[],
+  options: WriteOptions,
+): Promise<boolean> {
+  const companion = { text: textOf(metadata.companionPlainText), html: textOf(metadata.companionHtml) }
+  return (await writeFilePathsWithCompanion(clipboard, paths, companion, options)) !== 'nothing'
+}
+
+async function writeFlavours(
+  clipboard: SharedClipboard,
+  clip: WritableClip,
+  paths: readonly string[],
+  options: WriteOptions,
+): Promise<boolean> {
+  const { port } = clipboard
+  if (clip.type === 'image') return writeImage(clipboard, clip)
+  if (clip.type === 'file') return clip.content ? writeFileClip(clipboard, clip, paths, options) : false
+  if (options.plainTextOnly) await port.write({ text: getPlainText(clip) })
+  else if (clip.type === 'html') await port.write(await htmlFlavours(clip))
+  else {
+    const html = textOf(clip.metadata?.html)
+    await port.write({ text: clip.content, ...(html.trim() && { html }) })
+  }
+  return true
+}
+
+/**
+ * Puts a clip on the clipboard in the flavours in which it was copied. Answers false when it holds nothing that could be
+ * written, such as a damaged picture: the clipboard is then as it was.
+ */
+export function writeToClipboard(
+  clipboard: SharedClipboard,
+  clip: WritableClip,
+  options: WriteOptions = {},
+): Promise<boolean> {
+  return clipboard.alone(async () => {
+    const paths = pathsOf(clip)
+    const written = await writeFlavours(clipboard, clip, paths, options).catch((error: Error) => {
+      // On a busy desktop it may still arrive, and must not come back as a copy of the user's.
+      clipboard.seen.rememberLastHash(clipIdentityHash(clip), true)
+      throw error
+    })
+    // Otherwise the clipboard may hold a copy of the user's that capture has yet to see.
+    if (written) await primeFromClipboard(clipboard, clip)
+    return written
+  })
+}
+
+/** The document that programs expect around HTML on the clipboard. */
+export function wrapClipboardHtml(fragment: string): string {
+  const html = fragment.trim()
+  if (!html || /<html[\s>]/i.test(html)) return html
+  const marked = /StartFragment/i.test(html) ? html : `<!--StartFragment-->${html}<!--EndFragment-->`
+  return `<html><head><meta charset="utf-8"></head><body>${marked}</body></html>`
+}
+
+async function writeRichFlavours({ port, tools }: SharedClipboard, text: string, html: string): Promise<void> {
+  const wrapped = wrapClipboardHtml(html)
+  if (await writeHtmlAndTextMac(wrapped, text, tools)) return
+  if (/<img\s/i.test(html)) {
+    try {
+      // With a text beside it, programs paste that and leave the pictures out.
+      await port.write({ raw: { 'text/html': Buffer.from(wrapped) } })
+      return
+    } catch (error) {
+      console.warn('[writeRich] pictures are written with their text:', (error as Error).message)
+    }
+  }
+  await port.write({ text, html: wrapped })
+}
+
+/** Writes HTML and text as one item. */
+export function writeRich(
+  clipboard: SharedClipboard,
+  { text, html }: { text: string; html: string },
+  { plainTextOnly }: WriteOptions = {},
+): Promise<void> {
+  return clipboard.alone(async () => {
+    if (plainTextOnly || !html.trim()) await clipboard.port.write({ text })
+    else await writeRichFlavours(clipboard, text, html)
+    await primeFromClipboard(clipboard, { type: 'html', content: text })
+  })
+}
+
+/** Writes files, or without any what was copied beside them. The caller marks files as the program's own write. */
+export function writeFilePathsWithCompanion(
+  clipboard: SharedClipboard,
+  paths: readonly string[],
+  { text = '', html = '' }: Companion,
+  options: WriteOptions = {},
+): Promise<WrittenFiles> {
+  return clipboard.alone(async () => {
+    if (paths.length === 0) {
+      if (!text && !html) return 'nothing'
+      await writeRich(clipboard, { text, html: html || text }, options)
+      return 'text'
+    }
+    if (!options.plainTextOnly || !text) return writeFileObjects(clipboard, paths)
+    await clipboard.port.write({ text })
+    await primeFromClipboard(clipboard, { type: 'text', content: text })
+    return 'text'
+  })
+}
+
+/** Writes files. Never rejects: the answer tells whether other programs will paste files or only their paths. */
+export const writeFilePaths = (clipboard: SharedClipboard, paths: readonly string[]): Promise<WrittenFiles> =>
+  writeFilePathsWithCompanion(clipboard, paths, {})
+
+/** The clip without formatting, or with "clean" one of HTML without fonts and colours. */
+export function formatItem(item: WritableClip, action: string): { item: WritableClip; text: string } {
+  if (action === 'clean' && (item.type === 'html' || item.type === 'richtext')) {
+    const content = sanitizeHtml(item.content)
+    const text = stripHtmlTags(content)
+    return { item: { type: 'html', content, metadata: { plainText: text } }, text }
+  }
+  const text = toPlainText(item)
+  return { item: { type: 'text', content: text }, text }
+}

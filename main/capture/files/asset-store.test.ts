@@ -1,0 +1,175 @@
+import { createHash } from 'node:crypto'
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  readdirSync,
+  rmSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
+import { tmpdir } from 'node:os'
+import { basename, dirname, join } from 'node:path'
+import { afterAll, expect, it } from 'vitest'
+import { zipArchive, type ZipEntry } from '../../core/zip-writer.ts'
+import { AssetStore } from './asset-store.ts'
+import { safeArchiveEntryPath } from './folder-archive.ts'
+
+const folder = mkdtempSync(join(tmpdir(), 'vellumate-assets-'))
+afterAll(() => rmSync(folder, { recursive: true }))
+
+let stores = 0
+const newStore = (options = {}) => new AssetStore({ rootDir: join(folder, `store${stores++}`), ...options })
+
+function source(name: string, content = name): string {
+  const path = join(folder, 'sources', name)
+  mkdirSync(dirname(path), { recursive: true })
+  writeFileSync(path, content)
+  return path
+}
+
+const sha256 = (path: string) => createHash('sha256').update(readFileSync(path)).digest('hex')
+
+/** How a snapshot failed, and whether it left anything. */
+async function failure(store: AssetStore, path: string) {
+  const error = await store.prepareOne('clip', path, 0).then(
+    () => null,
+    (reason) => reason,
+  )
+  return [error?.assetStatus.state, error?.message]
+}
+
+it('keeps a copied file, and uses the copy again', async () => {
+  const store = newStore({ now: () => 7 })
+  const path = source('notes.txt', 'some notes')
+  const asset = await store.prepareOne('clip', path, 0)
+  expect(asset).toMatchObject({
+    kind: 'file',
+    originalName: 'notes.txt',
+    sourcePath: path,
+    logicalSize: 10,
+    storedSize: 10,
+    status: { state: 'ready', loaded: 10, total: 10, updatedAt: 7 },
+  })
+  expect(asset.sha256).toBe(sha256(asset.snapshotPath))
+  expect(basename(dirname(asset.snapshotPath))).toBe(asset.id)
+  rmSync(path)
+  expect(await store.prepareOne('clip', path, 0)).toEqual(asset)
+})
+
+it('takes one snapshot when capture and sync ask at once', async () => {
+  const rootDir = join(folder, 'shared')
+  const path = source('large.bin', 'x'.repeat(3_000_000))
+  const assets = await Promise.all([0, 1].map(() => new AssetStore({ rootDir }).prepareOne('clip', path, 0)))
+  expect(assets[0]).toBe(assets[1])
+})
+
+it('archives a folder and unpacks it elsewhere', async () => {
+  const store = newStore()
+  source('trip/a/photo ü.txt', 'picture'.repeat(1000))
+  source('trip/list')
+  mkdirSync(join(folder, 'sources/trip/empty'))
+  const asset = await store.prepareOne('clip', `${join(folder, 'sources/trip')}/`, 0)
+  expect(asset).toMatchObject({ kind: 'directory', archiveFormat: 'zip', originalName: 'trip', logicalSize: 7009 })
+  expect(asset.storedSize).toBe(readFileSync(asset.snapshotPath).length)
+  expect(asset.sha256).toBe(sha256(asset.snapshotPath))
+
+  const unpacked = await store.extractDirectory(asset.snapshotPath, 'clip2', asset.id, 'trip')
+  expect(unpacked).toBe(join(folder, `store${stores - 1}`, 'materialized/clip2', asset.id, 'trip'))
+  expect(readFileSync(join(unpacked, 'a/photo ü.txt'), 'utf8')).toHaveLength(7000)
+  expect(readdirSync(unpacked).toSorted()).toEqual(['a', 'empty', 'list'])
+  rmSync(asset.snapshotPath)
+  expect(await store.extractDirectory(asset.snapshotPath, 'clip2', asset.id, 'trip')).toBe(unpacked)
+})
+
+it('says why a source cannot be kept, and leaves nothing of it', async () => {
+  const rootDir = join(folder, 'strict')
+  const store = new AssetStore({ rootDir, maxLogicalBytes: 20, maxEntries: 2, maxDepth: 1 })
+  expect(await failure(store, source('long', 'x'.repeat(21)))).toEqual([
+    'over-limit',
+    'asset exceeds the configured logical source limit',
+  ])
+  expect(await failure(store, '')).toMatchObject(['source-missing', expect.stringContaining('ENOENT')])
+  source('many/a')
+  source('many/b')
+  source('many/c')
+  expect(await failure(store, join(folder, 'sources/many'))).toEqual(['failed', 'folder exceeds 2 entries'])
+  source('deep/1/2/x')
+  expect(await failure(store, join(folder, 'sources/deep'))).toEqual(['failed', 'folder exceeds 1 levels'])
+  source('linked/x')
+  symlinkSync('/etc/hostname', join(folder, 'sources/linked/link'))
+  expect((await failure(store, join(folder, 'sources/linked')))[1]).toBe('symbolic links are not supported: link')
+  expect((await failure(store, join(folder, 'sources/linked/link')))[1]).toBe('symbolic links are not supported')
+  expect(await failure(store, '/dev/null')).toEqual(['failed', 'unsupported special file'])
+  expect(readdirSync(join(rootDir, 'clip'))).toEqual([])
+  expect((await failure(newStore({ maxLogicalBytes: 5 * 1024 ** 3 }), source('fine')))[0]).toBeUndefined()
+})
+
+it('waits as long as a source sends, and no longer than it may be silent', async () => {
+  const store = newStore({ readTimeoutMs: 60 })
+  const pause = () => new Promise((resolve) => setTimeout(resolve, 40))
+  const slow = store.withReadTimeout('copying file', async (alive) => {
+    for (let piece = 0; piece < 4; piece++) {
+      await pause()
+      alive()
+    }
+    return 'there'
+  })
+  expect(await slow).toBe('there')
+  await expect(store.withReadTimeout('copying file', () => new Promise(() => {}))).rejects.toThrow(
+    'copying file timed out after 60ms',
+  )
+})
+
+async function archive(name: string, ...entries: Partial<ZipEntry>[]): Promise<string> {
+  const path = join(folder, name)
+  const whole = entries.map((entry) => ({ name: 'x', size: 0, mode: 0o100644, modifiedAt: new Date(), ...entry }))
+  const chunks: Buffer[] = []
+  for await (const chunk of zipArchive(whole)) chunks.push(chunk)
+  writeFileSync(path, Buffer.concat(chunks))
+  return path
+}
+
+it('refuses archives that reach out, link or swell, and leaves nothing of them', async () => {
+  const store = newStore({ maxEntries: 2 })
+  const path = source('x')
+  const zeros = source('zeros', '\0'.repeat(2_000_000))
+  const cases: [string, string][] = [
+    [
+      await archive('up.zip', { name: 'ok', path }, { name: 'a/../../../evil', path }),
+      'unsafe archive entry: a/../../../evil',
+    ],
+    [await archive('link.zip', { name: 'link', path, mode: 0o120777 }), 'symbolic links are not supported: link'],
+    [await archive('device.zip', { name: 'tty', path, mode: 0o020666 }), 'unsupported archive entry: tty'],
+    [await archive('bomb.zip', { path: zeros }), 'archive exceeds decompression safety limits'],
+    [await archive('many.zip', { name: 'a/' }, { name: 'b/' }, { name: 'c/' }), 'archive exceeds 2 entries'],
+  ]
+  for (const [file, message] of cases) {
+    await expect(store.extractDirectory(file, 'clip', 'asset', 'out')).rejects.toThrow(message)
+  }
+  expect(existsSync(join(folder, 'evil'))).toBe(false)
+  const root = join(folder, `store${stores - 1}`, 'materialized/clip/asset')
+  expect(readdirSync(root)).toEqual([])
+})
+
+it.each(['', '/etc/passwd', 'C:\\x', 'c:/x', 'a/./b', '..\\x', 'a\0b'])('refuses the entry path "%s"', (name) => {
+  expect(() => safeArchiveEntryPath(name)).toThrow(`unsafe archive entry: ${name}`)
+})
+
+it('removes what is half written, orphaned or withdrawn', async () => {
+  const rootDir = join(folder, 'swept')
+  const store = new AssetStore({ rootDir, materializedRootDir: join(folder, 'swept-files') })
+  for (const clip of ['kept', 'gone', 'new', 'withdrawn']) await store.prepareOne(clip, source('x'), 0)
+  const old = new Date(Date.now() - 10_000)
+  const partial = join(rootDir, 'kept', 'y.partial')
+  writeFileSync(partial, '')
+  writeFileSync(join(rootDir, 'kept', 'new.partial'), '')
+  for (const path of [partial, join(rootDir, 'kept'), join(rootDir, 'gone')]) utimesSync(path, old, old)
+  expect(await store.cleanupPartials(5000)).toBe(1)
+  expect(await store.cleanupOrphans(['kept'], 5000)).toBe(1)
+  await store.removeClip('withdrawn')
+  await store.removeClip(' .. ')
+  expect(readdirSync(rootDir).toSorted()).toEqual(['kept', 'new'])
+})

@@ -1,0 +1,293 @@
+import { createHash } from 'node:crypto'
+import { createReadStream, createWriteStream } from 'node:fs'
+import { lstat, mkdir, readdir, rename, rm, stat } from 'node:fs/promises'
+import { basename, dirname, join, normalize } from 'node:path'
+import { Readable, Transform } from 'node:stream'
+import { pipeline } from 'node:stream/promises'
+import type { FileTransfer, LocalAsset } from '../../../packages/shared/clip.ts'
+import { isWithin, safeSegment } from '../../core/safe-segment.ts'
+import { zipArchive } from '../../core/zip-writer.ts'
+import { logicalLimitError, scanTree, unpackArchive, type TreeLimits } from './folder-archive.ts'
+
+export const FILE_TREE_MAX_ENTRIES = 100_000
+export const FILE_TREE_MAX_DEPTH = 64
+export const FILE_TREE_MAX_EXPANSION_RATIO = 200
+export const DEFAULT_READ_TIMEOUT_MS = 60_000
+const MAX_LOGICAL_BYTES = 5 * 1024 ** 3
+/** Marks what is still being written. */
+export const PARTIAL_SUFFIX = '.partial'
+const ARCHIVE_NAME = 'transport.zip'
+const CHUNK_BYTES = 1024 * 1024
+
+export interface AssetStoreOptions extends Partial<TreeLimits> {
+  rootDir: string
+  /** Where folders of other devices are unpacked. */
+  materializedRootDir?: string
+  /** Unpacked bytes allowed for each byte of an archive. */
+  maxExpansionRatio?: number
+  now?: () => number
+  /** How long a source may stay silent: a file in the cloud may never come. */
+  readTimeoutMs?: number
+}
+
+export type AssetStatus = Pick<FileTransfer, 'state' | 'error' | 'updatedAt'>
+
+/** Why a copied file could not be kept, as its card shows it. */
+export class AssetError extends Error {
+  readonly assetStatus: AssetStatus
+
+  constructor(cause: unknown, updatedAt: number) {
+    const error = (cause instanceof Error && cause.message) || 'Could not prepare asset'
+    super(error, { cause })
+    const isGone = error.includes('ENOENT') || error.includes('timed out')
+    const state = error.includes('logical source limit') ? 'over-limit' : isGone ? 'source-missing' : 'failed'
+    this.assetStatus = { state, error, updatedAt }
+  }
+}
+
+interface Snapshot {
+  kind: LocalAsset['kind']
+  path: string
+  logicalSize: number
+  storedSize: number
+  sha256: string
+}
+
+/** Capture and sync work on the same folders, each with a store of its own: work on one target is done once for both. */
+const running = new Map<string, Promise<unknown>>()
+
+function once<T>(target: string, work: () => Promise<T>): Promise<T> {
+  const job = (running.get(target) as Promise<T> | undefined) ?? work().finally(() => running.delete(target))
+  running.set(target, job)
+  return job
+}
+
+/** Passes bytes on, counting and hashing them. */
+function meter(onBytes: (total: number) => void) {
+  const hash = createHash('sha256')
+  let bytes = 0
+  const stream = new Transform({
+    highWaterMark: CHUNK_BYTES,
+    transform(chunk: Buffer, _encoding, done) {
+      hash.update(chunk)
+      bytes += chunk.length
+      try {
+        onBytes(bytes)
+        done(null, chunk)
+      } catch (error) {
+        done(error as Error)
+      }
+    },
+  })
+  return { stream, result: () => ({ storedSize: bytes, sha256: hash.digest('hex') }) }
+}
+
+async function sha256Of(path: string): Promise<string> {
+  const hash = createHash('sha256')
+  for await (const chunk of createReadStream(path, { highWaterMark: CHUNK_BYTES })) hash.update(chunk)
+  return hash.digest('hex')
+}
+
+const isThere = (path: string) =>
+  stat(path).then(
+    () => true,
+    () => false,
+  )
+
+/**
+ * Keeps a copy of each copied file, and an archive of each copied folder, so that a clip outlives its source.
+ * A snapshot is there whole or not at all.
+ */
+export class AssetStore {
+  readonly #rootDir: string
+  readonly #materializedRootDir: string
+  readonly #limits: TreeLimits & { maxExpansionRatio: number }
+  readonly #now: () => number
+  readonly #readTimeoutMs: number
+
+  constructor(options: AssetStoreOptions) {
+    this.#rootDir = options.rootDir
+    this.#materializedRootDir = options.materializedRootDir ?? join(options.rootDir, 'materialized')
+    this.#limits = {
+      maxLogicalBytes: options.maxLogicalBytes ?? MAX_LOGICAL_BYTES,
+      maxEntries: options.maxEntries ?? FILE_TREE_MAX_ENTRIES,
+      maxDepth: options.maxDepth ?? FILE_TREE_MAX_DEPTH,
+      maxExpansionRatio: options.maxExpansionRatio ?? FILE_TREE_MAX_EXPANSION_RATIO,
+    }
+    this.#now = options.now ?? Date.now
+    this.#readTimeoutMs = options.readTimeoutMs ?? DEFAULT_READ_TIMEOUT_MS
+  }
+
+  /** Keeps the `index`-th source of a clip. A finished snapshot is used again. Rejects with an `AssetError`. */
+  prepareOne(clipId: string, sourcePath: string, index: number): Promise<LocalAsset> {
+    const originalName = (sourcePath && basename(normalize(sourcePath))) || `asset-${index + 1}`
+    const id = createHash('sha256').update([clipId, index, originalName].join('\0')).digest('hex').slice(0, 24)
+    const folder = join(this.#clipFolder(this.#rootDir, clipId), id)
+    return once(folder, async () => {
+      try {
+        await mkdir(folder, { recursive: true, mode: 0o700 })
+        const filePath = join(folder, safeSegment(originalName, 'file'))
+        const snapshot = (await this.#finishedSnapshot(filePath)) ?? (await this.#takeSnapshot(sourcePath, filePath))
+        const { kind, path: snapshotPath, logicalSize, storedSize, sha256 } = snapshot
+        return {
+          id,
+          kind,
+          originalName,
+          sourcePath,
+          snapshotPath,
+          logicalSize,
+          storedSize,
+          sha256,
+          ...(kind === 'directory' && { archiveFormat: 'zip' }),
+          status: { state: 'ready', loaded: logicalSize, total: logicalSize, updatedAt: this.#now() },
+        }
+      } catch (error) {
+        await rm(folder, { recursive: true, force: true })
+        throw new AssetError(error, this.#now())
+      }
+    })
+  }
+
+  async prepareClip(clipId: string, sourcePaths: readonly string[]): Promise<LocalAsset[]> {
+    const assets: LocalAsset[] = []
+    for (const [index, path] of sourcePaths.entries()) assets.push(await this.prepareOne(clipId, path, index))
+    return assets
+  }
+
+  /** Unpacks the archive of a folder, once, and answers where it lies. */
+  extractDirectory(archivePath: string, clipId: string, assetId: string, originalName: string): Promise<string> {
+    const folder = join(this.#clipFolder(this.#materializedRootDir, clipId), safeSegment(assetId, 'asset'))
+    const destination = join(folder, safeSegment(originalName, 'folder'))
+    return once(destination, async () => {
+      if (await isThere(destination)) return destination
+      const staging = destination + PARTIAL_SUFFIX
+      try {
+        await rm(staging, { recursive: true, force: true })
+        await mkdir(staging, { recursive: true, mode: 0o700 })
+        await unpackArchive(archivePath, staging, this.#limits)
+        await rename(staging, destination)
+        return destination
+      } catch (error) {
+        await rm(staging, { recursive: true, force: true })
+        throw error
+      }
+    })
+  }
+
+  async removeClip(clipId: string): Promise<void> {
+    for (const root of [this.#rootDir, this.#materializedRootDir])
+      await rm(this.#clipFolder(root, clipId), { recursive: true, force: true })
+  }
+
+  /** Removes what a crash left half written. */
+  async cleanupPartials(olderThanMs: number): Promise<number> {
+    let removed = 0
+    const sweep = async (folder: string): Promise<void> => {
+      for (const entry of await readdir(folder, { withFileTypes: true }).catch(() => [])) {
+        const path = join(folder, entry.name)
+        if (entry.isDirectory()) await sweep(path)
+        else if (entry.name.endsWith(PARTIAL_SUFFIX) && (await this.#removeOld(path, olderThanMs))) removed++
+      }
+    }
+    await sweep(this.#rootDir)
+    return removed
+  }
+
+  /** Removes the copies of clips that the library no longer has. */
+  async cleanupOrphans(ownedClipIds: Iterable<string> | AsyncIterable<string>, olderThanMs: number): Promise<number> {
+    const owned = new Set<string>()
+    for await (const id of ownedClipIds) owned.add(clipFolderName(id))
+    let removed = 0
+    for (const root of new Set([this.#rootDir, this.#materializedRootDir])) {
+      for (const entry of await readdir(root, { withFileTypes: true }).catch(() => [])) {
+        if (!entry.isDirectory() || entry.name === 'materialized' || owned.has(entry.name)) continue
+        if (await this.#removeOld(join(root, entry.name), olderThanMs)) removed++
+      }
+    }
+    return removed
+  }
+
+  /** Fails when the work stays silent for too long: each call of `alive` starts the time anew. */
+  async withReadTimeout<T>(label: string, work: (alive: () => void, signal: AbortSignal) => Promise<T>): Promise<T> {
+    const stop = new AbortController()
+    let timer: NodeJS.Timeout | undefined
+    const silence = new Promise<never>((_, reject) => {
+      timer = setTimeout(() => {
+        const error = new Error(`${label} timed out after ${this.#readTimeoutMs}ms`)
+        reject(error)
+        stop.abort(error)
+      }, this.#readTimeoutMs)
+    })
+    try {
+      return await Promise.race([silence, work(() => timer?.refresh(), stop.signal)])
+    } finally {
+      clearTimeout(timer)
+    }
+  }
+
+  #clipFolder(root: string, clipId: string): string {
+    const folder = join(root, clipFolderName(clipId))
+    if (folder === root || !isWithin(root, folder)) throw new Error('A clip id leads out of its folder')
+    return folder
+  }
+
+  async #finishedSnapshot(filePath: string): Promise<Snapshot | null> {
+    const archivePath = join(dirname(filePath), ARCHIVE_NAME)
+    const path = (await isThere(filePath)) ? filePath : (await isThere(archivePath)) ? archivePath : null
+    if (!path) return null
+    const { size } = await stat(path)
+    const kind = path === filePath ? 'file' : 'directory'
+    return { kind, path, logicalSize: size, storedSize: size, sha256: await sha256Of(path) }
+  }
+
+  async #takeSnapshot(sourcePath: string, filePath: string): Promise<Snapshot> {
+    const source = await this.withReadTimeout('reading file metadata', () => lstat(sourcePath))
+    if (source.isSymbolicLink()) throw new Error('symbolic links are not supported')
+    if (source.isDirectory()) return this.#archiveFolder(sourcePath, join(dirname(filePath), ARCHIVE_NAME))
+    if (!source.isFile()) throw new Error('unsupported special file')
+    const { maxLogicalBytes } = this.#limits
+    if (source.size > maxLogicalBytes) throw logicalLimitError(maxLogicalBytes)
+    const copy = await this.withReadTimeout('copying file', (alive, signal) => {
+      const copied = meter((total) => {
+        alive()
+        if (total > maxLogicalBytes) throw logicalLimitError(maxLogicalBytes) // It grew under the copy.
+      })
+      return write(createReadStream(sourcePath, { highWaterMark: CHUNK_BYTES }), copied, filePath, signal)
+    })
+    return { kind: 'file', path: filePath, logicalSize: copy.storedSize, ...copy }
+  }
+
+  async #archiveFolder(sourcePath: string, archivePath: string): Promise<Snapshot> {
+    const tree = await this.withReadTimeout('scanning folder', (alive) => scanTree(sourcePath, this.#limits, alive))
+    const archive = await this.withReadTimeout('archiving folder', (alive, signal) =>
+      write(Readable.from(zipArchive(tree.entries, alive)), meter(alive), archivePath, signal),
+    )
+    return { kind: 'directory', path: archivePath, logicalSize: tree.size, ...archive }
+  }
+
+  async #removeOld(path: string, olderThanMs: number): Promise<boolean> {
+    try {
+      if (this.#now() - (await stat(path)).mtimeMs < olderThanMs) return false
+      await rm(path, { recursive: true })
+      return true
+    } catch {
+      return false // The other store was quicker.
+    }
+  }
+}
+
+const clipFolderName = (clipId: string) => safeSegment(clipId, 'clip')
+
+/** Writes under a temporary name and renames. */
+async function write(
+  source: Readable,
+  { stream, result }: ReturnType<typeof meter>,
+  path: string,
+  signal: AbortSignal,
+): Promise<{ storedSize: number; sha256: string }> {
+  const partial = path + PARTIAL_SUFFIX
+  await rm(partial, { force: true })
+  await pipeline(source, stream, createWriteStream(partial, { flags: 'wx', mode: 0o600 }), { signal })
+  await rename(partial, path)
+  return result()
+}

@@ -1,0 +1,124 @@
+import { createWriteStream } from 'node:fs'
+import { lstat, mkdir, readdir, stat } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import { Transform } from 'node:stream'
+import { pipeline } from 'node:stream/promises'
+import { getFileNameLowLevel, openPromise, type Entry } from 'yauzl'
+import { isWithin } from '../../core/safe-segment.ts'
+import type { ZipEntry } from '../../core/zip-writer.ts'
+
+export interface TreeLimits {
+  /** Sum of the sizes of all files. */
+  maxLogicalBytes: number
+  maxEntries: number
+  maxDepth: number
+}
+
+const GIB = 1024 ** 3
+const UNIX_TYPE = 0xf000
+const UNIX_LINK = 0xa000
+const UNIX_FILE = 0x8000
+
+export function logicalLimitError(maxLogicalBytes: number): Error {
+  const gib = maxLogicalBytes / GIB
+  const label = Number.isInteger(gib) && gib >= 1 ? `${gib} GiB` : 'configured'
+  return new Error(`asset exceeds the ${label} logical source limit`)
+}
+
+/** Lists all that is in a folder, the folder's own name left out. Links fail: they may lead anywhere. */
+export async function scanTree(
+  root: string,
+  limits: TreeLimits,
+  onRead?: () => void,
+): Promise<{ size: number; entries: ZipEntry[] }> {
+  const entries: ZipEntry[] = []
+  let size = 0
+  const scan = async (folder: string, prefix: string, depth: number): Promise<void> => {
+    if (depth > limits.maxDepth) throw new Error(`folder exceeds ${limits.maxDepth} levels`)
+    for (const name of await readdir(folder)) {
+      if (entries.length >= limits.maxEntries) throw new Error(`folder exceeds ${limits.maxEntries} entries`)
+      const path = join(folder, name)
+      const found = await lstat(path)
+      onRead?.()
+      const entry = { name: prefix + name, mode: found.mode, modifiedAt: found.mtime }
+      if (found.isSymbolicLink()) throw new Error(`symbolic links are not supported: ${name}`)
+      if (found.isDirectory()) {
+        entries.push({ ...entry, name: `${entry.name}/`, size: 0 })
+        await scan(path, `${entry.name}/`, depth + 1)
+      } else if (found.isFile()) {
+        size += found.size
+        if (size > limits.maxLogicalBytes) throw logicalLimitError(limits.maxLogicalBytes)
+        entries.push({ ...entry, path, size: found.size })
+      } else throw new Error(`unsupported special file: ${name}`)
+    }
+  }
+  await scan(root, '', 0)
+  return { size, entries }
+}
+
+/** The path of an archive's entry, relative and without detours; archives come from other devices and people. */
+export function safeArchiveEntryPath(name: string): string {
+  const path = name.replaceAll('\\', '/')
+  const segments = path.split('/').filter(Boolean)
+  const isUnsafe = !path || path.includes('\0') || /^(?:[a-z]:)?\//i.test(path)
+  if (isUnsafe || segments.some((segment) => segment === '.' || segment === '..'))
+    throw new Error(`unsafe archive entry: ${name}`)
+  return segments.join('/')
+}
+
+function entryKind(entry: Entry, name: string): 'file' | 'directory' {
+  if (/[/\\]$/.test(name)) return 'directory'
+  const type = (entry.externalFileAttributes >>> 16) & UNIX_TYPE
+  if (type === UNIX_LINK) throw new Error(`symbolic links are not supported: ${name}`)
+  if (type !== 0 && type !== UNIX_FILE) throw new Error(`unsupported archive entry: ${name}`)
+  return 'file'
+}
+
+/** Unpacks into an empty folder. What is declared and what comes out are both held against the limits. */
+export async function unpackArchive(
+  archivePath: string,
+  folder: string,
+  limits: TreeLimits & { maxExpansionRatio: number },
+): Promise<void> {
+  const archiveBytes = Math.max(1, (await stat(archivePath)).size)
+  const maxBytes = Math.min(limits.maxLogicalBytes, archiveBytes * limits.maxExpansionRatio)
+  const bomb = () => new Error('archive exceeds decompression safety limits')
+  // Names are decoded here, so that one refused is refused in our words.
+  const archive = await openPromise(archivePath, { decodeStrings: false, autoClose: false })
+  let entries = 0
+  let declared = 0
+  let written = 0
+  const folders = new Set<string>()
+  const makeFolder = async (path: string) => {
+    if (!folders.has(path)) await mkdir(path, { recursive: true })
+    folders.add(path)
+  }
+  try {
+    for await (const entry of archive.eachEntry()) {
+      if (++entries > limits.maxEntries) throw new Error(`archive exceeds ${limits.maxEntries} entries`)
+      const name = getFileNameLowLevel(entry.generalPurposeBitFlag, entry.fileNameRaw, entry.extraFields, true)
+      const path = safeArchiveEntryPath(name)
+      if (!path) continue
+      if (path.split('/').length > limits.maxDepth) throw new Error(`archive exceeds ${limits.maxDepth} levels`)
+      const target = join(folder, path)
+      if (!isWithin(folder, target)) throw new Error(`unsafe archive entry: ${name}`)
+      if (entryKind(entry, name) === 'directory') {
+        await makeFolder(target)
+        continue
+      }
+      declared += entry.uncompressedSize
+      if (declared > maxBytes) throw bomb()
+      await makeFolder(dirname(target))
+      const counted = new Transform({
+        transform(chunk: Buffer, _encoding, done) {
+          written += chunk.length
+          if (written > maxBytes) done(bomb())
+          else done(null, chunk)
+        },
+      })
+      await pipeline(await archive.openReadStreamPromise(entry), counted, createWriteStream(target, { flags: 'wx' }))
+    }
+  } finally {
+    archive.close()
+  }
+}

@@ -1,0 +1,47 @@
+import { symlinkSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, it, vi } from 'vitest'
+import { startTestDisplay, type TestDisplay } from '../../../test/virtual-display.ts'
+import { getForegroundSourceAsync, getLastExternalSource, isOwnAppSource } from './foreground-source.ts'
+
+let display: TestDisplay
+
+beforeAll(async () => {
+  display = await startTestDisplay()
+})
+afterAll(() => display?.stop())
+
+/** Looks until the system says that this title is in front. */
+const inFront = (title: string) =>
+  vi.waitFor(
+    async () => {
+      const source = await getForegroundSourceAsync()
+      expect(source.windowTitle).toBe(title)
+      return source
+    },
+    { timeout: 20_000, interval: 300 },
+  )
+
+it('tells which window the user works in, and knows its own', async () => {
+  display.open('xterm', '-T', 'Build | terminal')
+  const terminal = await inFront('Build | terminal')
+  expect(terminal).toMatchObject({ appName: 'xterm', appPath: '/usr/bin/xterm', bundleId: null, sourceUrl: null })
+
+  await display.openTextField()
+  expect(await inFront('Another program')).toMatchObject({ appName: expect.stringMatching(/^gjs/) })
+
+  await display.run(
+    'xdotool',
+    'windowactivate',
+    '--sync',
+    await display.run('xdotool', 'search', '--name', 'terminal$'),
+  )
+  expect(await inFront('Build | terminal')).toEqual(terminal)
+
+  // The process of our own windows runs another program through a link of this name.
+  const link = join(display.home, 'vellumate')
+  symlinkSync('/usr/bin/xterm', link)
+  display.open(link, '-T', 'Shelf')
+  expect(isOwnAppSource(await inFront('Shelf'), { name: 'Vellumate', execPath: process.execPath })).toBe(true)
+  expect(getLastExternalSource()).toEqual(terminal)
+})

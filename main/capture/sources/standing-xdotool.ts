@@ -1,0 +1,63 @@
+import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process'
+import type { RunTool, ToolAnswer } from '../../core/processes.ts'
+
+/** The last command of each question answers with this, which ends the answer. */
+const END = /^xdotool version .*\n/m
+
+let tool: ChildProcessWithoutNullStreams | undefined
+let lastAnswer: Promise<unknown> = Promise.resolve()
+
+function start(): ChildProcessWithoutNullStreams {
+  const started = spawn('xdotool', ['-'])
+  const forget = () => {
+    if (tool === started) tool = undefined
+  }
+  started.on('error', forget).on('close', forget)
+  started.stdin.on('error', () => {})
+  started.stderr.resume()
+  // It ends with this process, which doesn't wait for it.
+  started.unref()
+  for (const pipe of [started.stdin, started.stdout, started.stderr]) (pipe as unknown as { unref(): void }).unref()
+  return started
+}
+
+function ask(question: string, limit: number): Promise<ToolAnswer> {
+  const asked = (tool ??= start())
+  return new Promise((resolve) => {
+    let output = ''
+    const settle = (ok: boolean) => {
+      clearTimeout(timer)
+      asked.stdout.off('data', read)
+      asked.off('close', fail).off('error', fail)
+      resolve({ ok, stdout: Buffer.from(ok ? output : '') })
+    }
+    const read = (piece: Buffer) => {
+      output += String(piece)
+      const end = END.exec(output)
+      if (!end) return
+      // A window's name may hold anything: what follows would be taken for the next answer.
+      if (end.index + end[0].length < output.length) asked.kill()
+      output = output.slice(0, end.index)
+      settle(true)
+    }
+    const fail = () => settle(false)
+    const timer = setTimeout(() => asked.kill('SIGKILL'), limit)
+    asked.stdout.on('data', read)
+    asked.once('close', fail).once('error', fail)
+    asked.stdin.write(`${question}\nversion\n`)
+  })
+}
+
+/**
+ * Lets one xdotool answer all questions. Starting a tool copies the memory tables of this process, for which everything
+ * stops some milliseconds, and each copy of the user's asks three times who is in front. Not for pressing keys: it
+ * looks at the keyboard's layout only when it starts.
+ */
+export const withStandingXdotool =
+  (run: RunTool): RunTool =>
+  (file, args, options) => {
+    if (file !== 'xdotool') return run(file, args, options)
+    const answer = lastAnswer.then(() => ask(args.join(' '), options.limit))
+    lastAnswer = answer
+    return answer
+  }

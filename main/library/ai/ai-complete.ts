@@ -1,0 +1,27 @@
+import { callBackend } from '../../core/backend-functions.ts'
+import { isBackendConfigured } from '../../core/configuration.ts'
+
+export interface AiRequest {
+  action: string
+  text?: string
+  /** A "data:image/..." URL. */
+  image?: string
+  prompt?: string
+  instruction?: string
+}
+
+/** Asks the cloud's model and gives its answer. Fails with the cloud's own words. */
+export async function aiComplete(request: AiRequest): Promise<string> {
+  if (!isBackendConfigured) throw new Error('Firebase not initialized — sign in to use cloud AI.')
+  const reply = await callBackend<{ text?: unknown } | null>('aiComplete', request)
+  return typeof reply?.text === 'string' ? reply.text : ''
+}
+
+/** Whether a failure says that too much was asked for now, and that asking later will do. */
+export const isAiQuotaError = (message: string): boolean =>
+  /resource[-_]exhausted|\b429\b|quota.?exceeded|rate.?limit|daily ai limit|ai limit reached/i.test(message)
+
+const IMAGE_CLIP_AI_ACTIONS: readonly string[] = ['summarize', 'ocr']
+
+/** Whether an action can be asked of a picture. */
+export const isImageClipAiAction = (action: string): boolean => IMAGE_CLIP_AI_ACTIONS.includes(action)

@@ -1,0 +1,142 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
+import type { ClipboardItem, ClipboardLightItem, ClipboardListItem } from '../../../packages/shared/clip.ts'
+import {
+  collectionIdsForHash,
+  ITEM_COLUMNS,
+  itemOfRow,
+  LIGHT_COLUMNS,
+  rowsToRecords,
+  rowToItem,
+  rowToLightItem,
+  rowToListItem,
+  type ClipRow,
+} from './clip-records.ts'
+import { CARD_COLUMNS } from '../store/clip-table.ts'
+import { resolveImageContent } from './image-files.ts'
+import { countSmart } from './smart-collections.ts'
+import type { SqlValue, Store } from '../store/store.ts'
+
+const items = (store: Store, where: string, ...values: SqlValue[]): ClipboardItem[] =>
+  rowsToRecords(
+    store,
+    store.all<ClipRow>(`SELECT ${ITEM_COLUMNS} FROM clipboard_items WHERE ${where}`, ...values),
+    rowToItem,
+  )
+
+/** The tray menu's list. */
+export const getRecentLightItems = (store: Store, limit = 15): ClipboardLightItem[] =>
+  store
+    .all<ClipRow>(
+      `SELECT ${LIGHT_COLUMNS} FROM clipboard_items WHERE deleted_at IS NULL
+       ORDER BY is_pinned DESC, updated_at DESC LIMIT ?`,
+      limit,
+    )
+    .map((row) => rowToLightItem(store, row))
+
+export const getItemsBefore = (store: Store, updatedAt: number, limit: number) =>
+  items(store, 'deleted_at IS NULL AND updated_at < ? ORDER BY updated_at DESC LIMIT ?', updatedAt, limit)
+
+export const getItemsCreatedBetween = (store: Store, after: number, before: number, limit: number) =>
+  items(
+    store,
+    'deleted_at IS NULL AND created_at > ? AND created_at < ? ORDER BY created_at DESC LIMIT ?',
+    after,
+    before,
+    limit,
+  )
+
+export const getAllItems = (store: Store, limit = 10_000) =>
+  items(store, 'deleted_at IS NULL ORDER BY updated_at DESC LIMIT ?', limit)
+
+export const getCaptionedImages = (store: Store) =>
+  items(store, "deleted_at IS NULL AND type = 'image' AND is_captioned = 1 ORDER BY updated_at DESC")
+
+export const getFileItems = (store: Store, until = Number.MAX_SAFE_INTEGER, limit = -1) =>
+  items(
+    store,
+    "deleted_at IS NULL AND type = 'file' AND updated_at <= ? ORDER BY updated_at DESC, rowid LIMIT ?",
+    until,
+    limit,
+  )
+
+const FILE_ITEMS_AT_ONCE = 50
+
+/** The same some at a time: all files of a large library take tenths of a second. */
+export async function* eachFileItem(store: Store): AsyncGenerator<ClipboardItem> {
+  const seen = new Set<string>()
+  for (let until = Number.MAX_SAFE_INTEGER; store.db.open;) {
+    const page = getFileItems(store, until, FILE_ITEMS_AT_ONCE)
+    for (const item of page) {
+      if (!seen.has(item.id)) yield item
+      seen.add(item.id)
+    }
+    const last = page.at(-1)?.updatedAt
+    if (last === undefined || page.length < FILE_ITEMS_AT_ONCE) return
+    until = last === until ? last - 1 : last
+    await nextTurn()
+  }
+}
+
+/** Live or in the bin; a picture comes back from its file. */
+export function getItem(store: Store, id: string): ClipboardItem | null {
+  const row = store.get<ClipRow>(`SELECT ${CARD_COLUMNS} FROM clipboard_items WHERE id = ?`, id)
+  if (!row) return null
+  const item = itemOfRow(store, row)
+  return { ...item, content: resolveImageContent(store, item) }
+}
+
+/** Live or in the bin; pictures stay in their files. */
+export const getItemsByIds = (store: Store, ids: readonly string[]) =>
+  ids.length === 0 ? [] : items(store, 'id IN (SELECT value FROM json_each(?))', JSON.stringify(ids))
+
+export function getItemByHash(store: Store, hash: string): ClipboardItem | null {
+  const row = store.get<{ id: string }>('SELECT id FROM clipboard_items WHERE hash = ? AND deleted_at IS NULL', hash)
+  return row ? getItem(store, row.id) : null
+}
+
+/** One card, without its content. */
+export function getListItem(store: Store, id: string): ClipboardListItem | null {
+  const row = store.get<ClipRow>(`SELECT ${LIGHT_COLUMNS} FROM clipboard_items WHERE id = ?`, id)
+  return row ? rowToListItem(store, row, collectionIdsForHash(store, row.hash)) : null
+}
+
+export const hasItemWithHash = (store: Store, hash: string): boolean =>
+  !!store.get('SELECT 1 FROM clipboard_items WHERE hash = ? AND deleted_at IS NULL', hash)
+
+/** In the library, and not in Recently Deleted. */
+export const isLive = (store: Store, id: string): boolean =>
+  !!store.get('SELECT 1 FROM clipboard_items WHERE id = ? AND deleted_at IS NULL', id)
+
+export const getAllItemIds = (store: Store): string[] =>
+  store.all<{ id: string }>('SELECT id FROM clipboard_items').map(({ id }) => id)
+
+/** The same some at a time. Fails when the library is closed meanwhile: who gets only some would take the others for gone. */
+export async function* eachItemId(store: Store): AsyncGenerator<string> {
+  for (let last = ''; ; await nextTurn()) {
+    const page = store.all<{ id: string }>('SELECT id FROM clipboard_items WHERE id > ? ORDER BY id LIMIT 1000', last)
+    for (const { id } of page) yield (last = id)
+    if (page.length === 0) return
+  }
+}
+
+const count = (store: Store, where: string, ...values: SqlValue[]) =>
+  store.get<{ count: number }>(`SELECT count(*) AS count FROM clipboard_items WHERE ${where}`, ...values)!.count
+
+export const countItemsSince = (store: Store, since: number) => count(store, 'created_at >= ?', since)
+export const countActiveItems = (store: Store) => countSmart(store, {})
+
+/** The clips behind the numbered quick-paste shortcuts, whole. */
+export function getQuickPasteItems(store: Store, source: string, limit = 10): ClipboardItem[] {
+  const flag = { pinned: ' AND is_pinned = 1', favorites: ' AND is_favorite = 1' }[source] ?? ''
+  return store
+    .all<{ id: string }>(
+      `SELECT id FROM clipboard_items WHERE deleted_at IS NULL${flag} ORDER BY updated_at DESC LIMIT ?`,
+      limit,
+    )
+    .flatMap(({ id }) => getItem(store, id) ?? [])
+}
+
+export const getStats = (store: Store) =>
+  store.get<{ totalItems: number; totalCollections: number }>(`
+    SELECT (SELECT coalesce(sum(count), 0) FROM clip_counts) AS totalItems,
+      (SELECT count(*) FROM collections WHERE is_system = 0) AS totalCollections`)!

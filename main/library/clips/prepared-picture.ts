@@ -1,0 +1,40 @@
+import type { ClipType, ItemMetadata } from '../../../packages/shared/clip.ts'
+import { isVectorPicture } from '../../../packages/shared/clip-media.ts'
+import { dhashFromBgra } from '../../../packages/shared/image-identity.ts'
+import { addCrashBreadcrumb, isCrashSafeMode } from '../../core/crash-reporting.ts'
+import { dataUrlBytes, encodeJpeg, jpegDataUrl, pictureGrid } from '../../core/pictures.ts'
+
+/** What a list draws in place of a picture. */
+const THUMBNAIL = { maxSide: 240, quality: 72 }
+/** A picture that does not decode here may still be drawn by the pages; beyond this a list would carry too much. */
+const MAX_UNDECODED = 500_000
+
+export async function makeCardThumbnail(picture: Uint8Array): Promise<string | null> {
+  const jpeg = await encodeJpeg(picture, THUMBNAIL.maxSide, THUMBNAIL.quality)
+  return jpeg && jpegDataUrl(jpeg.bytes)
+}
+
+/** The key by which near-identical pictures are found; null for bytes that are no picture. */
+export async function stableImageHash(picture: Uint8Array): Promise<string | null> {
+  const grid = await pictureGrid(picture)
+  return grid && dhashFromBgra(grid)
+}
+
+/**
+ * The metadata for `upsertItem`, which stores and never decodes: a picture that comes without a thumbnail gets one
+ * here, off the event loop.
+ */
+export async function normalizeImageMetadata(
+  type: ClipType,
+  content: string,
+  metadata: ItemMetadata,
+): Promise<ItemMetadata> {
+  if (type !== 'image' || typeof metadata.thumbnail === 'string' || !content.startsWith('data:image/')) return metadata
+  if (isCrashSafeMode()) return metadata
+  addCrashBreadcrumb('capture', 'image_thumbnail_decode')
+  const picture = dataUrlBytes(content)
+  const thumbnail = picture && (await makeCardThumbnail(picture))
+  if (thumbnail) return { ...metadata, thumbnail }
+  if (isVectorPicture(content)) return { ...metadata, thumbnailError: true }
+  return content.length < MAX_UNDECODED ? { ...metadata, thumbnail: content } : metadata
+}

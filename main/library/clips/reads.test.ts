@@ -1,0 +1,96 @@
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import type { ItemMetadata } from '../../../packages/shared/clip.ts'
+import type { ClipboardDatabase } from '../clipboard-database.ts'
+import { libraryFolder, PIXEL, textClip } from '../../../test/library-fixture.ts'
+import type { UpsertInput } from './upsert.ts'
+
+let folder: ReturnType<typeof libraryFolder>
+let library: ClipboardDatabase
+beforeEach(() => {
+  folder = libraryFolder()
+  library = folder.open()
+})
+afterEach(() => folder.remove())
+
+const T = Date.UTC(2026, 0, 10)
+const add = (id: string, at = T, more: UpsertInput = {}) =>
+  library.upsertItem(textClip(id, { id, createdAt: at, updatedAt: at, ...more }), at)
+const ids = (clips: { id: string }[]) => clips.map(({ id }) => id)
+
+test('lists see live clips in their order, reads by id see the bin as well', () => {
+  add('a', T)
+  add('b', T + 1, { isPinned: true })
+  add('c', T + 2, { isFavorite: true })
+  add('binned', T + 3, { isPinned: true })
+  library.softDeleteItem('binned')
+  add('d', T + 4)
+  expect(ids(library.getAllItems(3))).toEqual(['d', 'c', 'b'])
+  expect(ids(library.getRecentLightItems(2))).toEqual(['b', 'd'])
+  expect(ids(library.getQuickPasteItems('pinned'))).toEqual(['b'])
+  expect(ids(library.getQuickPasteItems('favorites'))).toEqual(['c'])
+  expect(ids(library.getQuickPasteItems('recent', 2))).toEqual(['d', 'c'])
+  expect(ids(library.getItemsBefore(T + 2, 5))).toEqual(['b', 'a'])
+  expect(ids(library.getItemsCreatedBetween(T, T + 4, 5))).toEqual(['c', 'b'])
+  expect(library.getItem('binned')).not.toBeNull()
+  expect(ids(library.getItemsByIds(['a', 'binned', 'gone'])).toSorted()).toEqual(['a', 'binned'])
+  expect(ids(library.getListItemsByIds(['d', 'binned', 'a'], { query: '' }))).toEqual(['d', 'a'])
+  expect([library.countActiveItems(), library.countItemsSince(T + 3), library.getAllItemIds().length]).toEqual([
+    4, 2, 5,
+  ])
+})
+
+test('cards by id pass the filters on type, favourites and collection', () => {
+  add('text', T, { isFavorite: true })
+  add('link', T, { type: 'url', sourceApp: 'Figma Beta' })
+  const { id: mine } = library.createCollection('Mine')
+  library.addToCollection(mine, 'link')
+  const filtered = (filters: object) => ids(library.getListItemsByIds(['text', 'link'], { query: '', ...filters }))
+  expect(filtered({ type: 'url' })).toEqual(['link'])
+  expect(filtered({ favoritesOnly: true })).toEqual(['text'])
+  for (const collectionId of ['design', 'links', mine]) expect(filtered({ collectionId })).toEqual(['link'])
+  library.store.run("UPDATE collections SET rules = '{' WHERE id = 'links'")
+  expect(filtered({ collectionId: 'links' })).toEqual([])
+  expect(library.getCollections()).toHaveLength(13)
+})
+
+test('facets tell devices, applications and websites, last used first', () => {
+  add('a', T, {
+    sourceApp: 'Safari',
+    metadata: { deviceId: 'm', deviceName: 'Old name', sourceUrl: 'https://www.example.com/1' },
+  })
+  add('b', T + 1, {
+    sourceApp: 'Safari',
+    metadata: {
+      deviceId: 'm',
+      deviceName: 'Mac',
+      devicePlatform: 'darwin',
+      sourceUrl: 'HTTP://EXAMPLE.COM',
+      sourceBundleId: 'com.apple.Safari',
+    },
+  })
+  add('c', T + 2, { metadata: { deviceId: 'p', sourceUrl: 'file:///etc/passwd' } })
+  expect(library.getDeviceFacets()).toEqual([
+    { deviceId: 'p', deviceName: 'Unknown device', platform: 'unknown', count: 1, lastUsedAt: T + 2 },
+    { deviceId: 'm', deviceName: 'Mac', platform: 'darwin', count: 2, lastUsedAt: T + 1 },
+  ])
+  expect(library.getSourceAppFacets()).toEqual([
+    { appName: 'Safari', appIcon: null, bundleId: 'com.apple.Safari', appPath: null, count: 2, lastUsedAt: T + 1 },
+  ])
+  expect(library.getWebsiteFacets()).toEqual([{ domain: 'example.com', count: 2, lastUsedAt: T + 1 }])
+})
+
+test('pictures still to caption, without those that never will be', async () => {
+  const picture = (id: string, metadata: ItemMetadata) =>
+    add(id, T, { type: 'image', content: PIXEL, hash: id, metadata })
+  picture('new', {})
+  picture('done', { captioned: true, caption: 'x' })
+  picture('blank', { captionError: 'no-image', captionAttempts: 1 })
+  picture('failing', { captionError: 'timeout', captionAttempts: 3 })
+  picture('deleted', {})
+  library.softDeleteItem('deleted')
+  add('text')
+  expect(await library.getUncaptionedImageIds(10)).toEqual(['new'])
+  const all = await library.getUncaptionedImageIds(10, { retryPoison: true })
+  expect(all.toSorted()).toEqual(['failing', 'new'])
+  expect(await library.imageCaptionStats()).toEqual({ total: 4, captioned: 1, pending: 3, failed: 2 })
+})

@@ -1,0 +1,16 @@
+import type { ItemMetadata } from '../../../packages/shared/clip.ts'
+
+/** The clip that keeps the account's recovery code at hand. It never leaves this device, in any form. */
+export const isRecoveryCodeClip = (metadata: ItemMetadata): boolean => metadata.vellumateRecoveryCode === true
+
+export const E2EE_RECOVERY_CLIP = {
+  type: 'text',
+  title: 'Vellumate recovery code',
+  preview: 'End-to-end encryption recovery code — search "recovery" to find this',
+  sourceApp: 'Vellumate',
+  isPinned: true,
+  metadata: { vellumateRecoveryCode: true, sensitive: true },
+} as const
+
+/** Encryption is set up without asking, unless the user once turned it off. */
+export const shouldAutoSetupE2ee = (status: string, optedOut: boolean): boolean => status === 'off' && !optedOut

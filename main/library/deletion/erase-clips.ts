@@ -1,0 +1,40 @@
+import type { ClipType } from '../../../packages/shared/clip.ts'
+import { parseMetadata } from '../clips/clip-records.ts'
+import { removeImageFile } from '../clips/image-files.ts'
+import type { Store } from '../store/store.ts'
+
+export interface ErasedClip {
+  id: string
+  hash: string
+}
+
+/**
+ * Removes clips for good: first their rows, all or none, then their pictures and files. Answers the ids.
+ * Memberships follow content: they go when no live clip has it any more, or with `everyMembership` in any case.
+ */
+export function eraseClips(store: Store, clips: readonly ErasedClip[], { everyMembership = false } = {}): string[] {
+  if (clips.length === 0) return []
+  const ids = clips.map(({ id }) => id)
+  store.transaction(() => {
+    // Only a picture's row knows where its file lies.
+    const erased = store.all<{ id: string; type: ClipType; metadata: string }>(
+      `DELETE FROM clipboard_items WHERE id IN (SELECT value FROM json_each(?))
+       RETURNING id, type, iif(type = 'image', metadata, '') AS metadata`,
+      JSON.stringify(ids),
+    )
+    store.run(
+      `DELETE FROM collection_items WHERE item_hash IN (SELECT value FROM json_each(?))
+         AND (? OR NOT EXISTS (SELECT 1 FROM clipboard_items WHERE hash = item_hash AND deleted_at IS NULL))`,
+      JSON.stringify([...new Set(clips.map(({ hash }) => hash))]),
+      everyMembership ? 1 : 0,
+    )
+    const pictures = erased.filter(({ type }) => type === 'image')
+    const paths = pictures.map(({ metadata }) => parseMetadata(store, metadata).imagePath)
+    const files = erased.filter(({ type }) => type === 'file').map(({ id }) => id)
+    store.onceStored(() => {
+      for (const path of paths) removeImageFile(store, path)
+      if (files.length > 0) store.onFilesErased?.(files)
+    })
+  })
+  return ids
+}

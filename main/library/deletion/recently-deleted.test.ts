@@ -1,0 +1,109 @@
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import type { ClipboardDatabase } from '../clipboard-database.ts'
+import { libraryFolder, PIXEL, textClip } from '../../../test/library-fixture.ts'
+import type { UpsertInput } from '../clips/upsert.ts'
+
+let folder: ReturnType<typeof libraryFolder>
+let library: ClipboardDatabase
+beforeEach(() => {
+  folder = libraryFolder()
+  library = folder.open()
+})
+afterEach(() => folder.remove())
+
+const MINUTE = 60_000
+const DAY = 24 * 60 * MINUTE
+const T = Date.UTC(2026, 0, 10)
+
+/** Adds a clip; one with a `trashedAt` goes to the bin at that time. */
+function add(id: string, { trashedAt, ...clip }: UpsertInput & { trashedAt?: number } = {}): void {
+  library.upsertItem(textClip(id, { id, createdAt: T, updatedAt: T, ...clip }), T)
+  if (trashedAt) library.softDeleteItems([id], trashedAt)
+}
+const live = () =>
+  library
+    .getAllItems()
+    .map(({ id }) => id)
+    .toSorted()
+
+test('deleting again does not restart the 30 days', () => {
+  add('a', { trashedAt: T })
+  library.softDeleteItem('a')
+  expect(library.listRecentlyDeletedLocal()).toMatchObject([{ id: 'a', deletedAt: T }])
+})
+
+test('a clear and a delete from another device leave what the user keeps', async () => {
+  add('old', { hash: 'h1', updatedAt: T + 9 * MINUTE })
+  add('pinned', { isPinned: true })
+  add('plain')
+  expect(await library.trashRowsForClear(['pinned', 'plain'])).toEqual(['plain'])
+  expect(library.trashItemsByHash('h1', T)).toEqual(['old'])
+  add('copied since', { hash: 'h1', updatedAt: T + 11 * MINUTE })
+  expect(library.trashItemsByHash('h1', T)).toEqual([])
+  expect(library.trashItemsByHash(library.getHashForId('pinned')!, T + DAY)).toEqual([])
+  expect(live()).toEqual(['copied since', 'pinned'])
+})
+
+test('a content comes back once, as its newest copy, and never beside a live one', async () => {
+  add('older', { hash: 'h', updatedAt: T, trashedAt: T + 10 })
+  add('newer', { hash: 'h', updatedAt: T + 5, trashedAt: T + 10 })
+  expect(library.hasOnlyDeletedItemWithHash('h')).toBe(true)
+  expect(library.reviveTrashedByHash('h', T + 10)).toEqual([])
+  expect(library.reviveTrashedByHash('h', T + 11)).toEqual(['newer'])
+  for (const again of [
+    library.restoreDeletedByHash('h'),
+    library.reviveTrashedForKeep('h'),
+    await library.restoreAllTrashedLocal(),
+  ])
+    expect(again).toEqual([])
+  library.softDeleteItem('newer')
+  expect(await library.restoreAllTrashedLocal()).toEqual(['newer'])
+})
+
+test('memberships go with the last live copy, and pictures with their clip', async () => {
+  const { id: collection } = library.createCollection('Mine')
+  add('kept', { hash: 'h', createdAt: T - DAY })
+  library.addToCollection(collection, 'kept')
+  add('copy', { type: 'image', content: PIXEL, hash: 'h' })
+  library.offloadImageToDisk('copy')
+  const { imagePath } = library.getItem('copy')!.metadata
+  library.softDeleteItem('copy')
+  library.purgeDeletedItemLocal('copy')
+  expect(library.resolveImageContent({ type: 'image', content: '', metadata: { imagePath } })).toBe('')
+  expect(library.collectionIdsForHash('h')).toEqual([collection])
+  library.softDeleteItem('kept')
+  expect(await library.purgeAllDeletedLocal()).toEqual(['kept'])
+  expect(library.collectionIdsForHash('h')).toEqual([])
+})
+
+test('the bin keeps clips for 30 days to the millisecond', async () => {
+  const now = T + 40 * DAY
+  add('expired', { trashedAt: now - 30 * DAY - 1 })
+  add('kept', { trashedAt: now - 30 * DAY })
+  expect(await library.purgeExpiredDeletedLocal(30, now)).toEqual(['expired'])
+})
+
+test('a wiped history leaves only what the user keeps, in the bin too', async () => {
+  add('pinned', { isPinned: true, trashedAt: T })
+  add('plain', { trashedAt: T })
+  add('live')
+  expect((await library.clearHistoryKeepingPinned()).toSorted()).toEqual(['live', 'plain'])
+  expect(library.getAllItemIds()).toEqual(['pinned'])
+})
+
+test('retention erases the old beyond the newest, and nothing that is kept', async () => {
+  const now = T + 100 * DAY
+  for (let age = 0; age < 6; age++) add(`day${age * 30}`, { updatedAt: now - age * 30 * DAY })
+  add('favourite', { isFavorite: true, updatedAt: 1 })
+  add('in the bin', { updatedAt: 1, trashedAt: now })
+  const erasedWith = async (maxDays: number, maxCount: number) => {
+    const count = await library.countRetentionCandidates({ maxDays, maxCount }, now)
+    const erased = await library.enforceRetention({ maxDays, maxCount }, now)
+    return [count, erased.map(({ id }) => id).toSorted()]
+  }
+  expect(await erasedWith(0, 0)).toEqual([0, []])
+  expect(await erasedWith(60, 6)).toEqual([0, []])
+  expect(await erasedWith(60, 5)).toEqual([1, ['day150']])
+  expect(await erasedWith(60, 0)).toEqual([2, ['day120', 'day90']])
+  expect(live()).toEqual(['day0', 'day30', 'day60', 'favourite'])
+})

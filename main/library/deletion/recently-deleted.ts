@@ -1,0 +1,234 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
+import type { ClipboardItem, ClipType } from '../../../packages/shared/clip.ts'
+import type { RecentlyDeletedItem } from '../../../packages/shared/search-filters.ts'
+import { changedClips, changeInBulk, clipsWhere, UNPROTECTED } from './bulk-changes.ts'
+import { getItem } from '../clips/clip-reads.ts'
+import { eraseClips, type ErasedClip } from './erase-clips.ts'
+import { scheduleIndexUpkeep } from '../store/full-text-index.ts'
+import { areTextsSealed } from '../clips/row-preparation.ts'
+import { MASK, openTexts, type SealedTexts } from '../store/sensitive-texts.ts'
+import { inSlices } from '../store/slices.ts'
+import type { SqlValue, Store } from '../store/store.ts'
+
+const DAY_MS = 24 * 60 * 60 * 1000
+/** Two devices' clocks differ: a copy this much younger than a delete may still be the one that was deleted. */
+const TOMBSTONE_CLOCK_SLACK_MS = 10 * 60 * 1000
+
+const NO_LIVE_COPY =
+  'NOT EXISTS (SELECT 1 FROM clipboard_items AS live WHERE live.hash = ? AND live.deleted_at IS NULL)'
+
+const changedIds = (store: Store, sql: string, ...values: SqlValue[]) =>
+  changedClips(store, sql, ...values).map(({ id }) => id)
+
+/** Moves clips to Recently Deleted, pinned ones too: the user asked for these very clips. */
+export function softDeleteItems(store: Store, ids: readonly string[], now = Date.now()): void {
+  store.run(
+    'UPDATE clipboard_items SET deleted_at = ? WHERE deleted_at IS NULL AND id IN (SELECT value FROM json_each(?))',
+    now,
+    JSON.stringify(ids),
+  )
+}
+
+const lastUse = (store: Store): number =>
+  store.get<{ newest: number | null }>('SELECT max(updated_at) AS newest FROM clipboard_items')!.newest ?? 0
+
+/** The local half of Clear history; a clip that is pinned or used again before it is reached stays. */
+export async function trashRowsForClear(store: Store, ids: readonly string[], at = Date.now()): Promise<string[]> {
+  const moved = await changeInBulk(store, 'clear', { at, until: lastUse(store) }, ids)
+  return moved.map(({ id }) => id)
+}
+
+/** A delete made on another device. A copy made here well after it stays. */
+export const trashItemsByHash = (store: Store, hash: string, at = Date.now()): string[] =>
+  hash
+    ? changedIds(
+        store,
+        `UPDATE clipboard_items SET deleted_at = ?
+         WHERE hash = ? AND deleted_at IS NULL AND ${UNPROTECTED} AND updated_at <= ?`,
+        at,
+        hash,
+        at + TOMBSTONE_CLOCK_SLACK_MS,
+      )
+    : []
+
+type BinRow = SealedTexts & { id: string; type: ClipType; hash: string; deleted_at: number }
+
+/** The bin, newest first, or a part of it. Only sensitive clips have to be unsealed. */
+export function listRecentlyDeletedLocal(store: Store, limit = -1, offset = 0): RecentlyDeletedItem[] {
+  const metadata = areTextsSealed(store) ? `CASE title WHEN '${MASK}' THEN metadata ELSE '' END` : 'metadata'
+  return store
+    .all<BinRow>(
+      `SELECT id, type, title, preview, ${metadata} AS metadata, hash, deleted_at FROM clipboard_items
+       WHERE deleted_at IS NOT NULL ORDER BY deleted_at DESC, updated_at DESC LIMIT ? OFFSET ?`,
+      limit,
+      offset,
+    )
+    .map((row) => {
+      const clip = openTexts(store, row)
+      const { title, preview } = clip ?? row
+      const sensitive = !!clip?.metadata.sensitive
+      return { id: row.id, type: row.type, title, preview, deletedAt: row.deleted_at, sensitive, hash: row.hash }
+    })
+}
+
+const LISTED_AT_ONCE = 300
+
+/** The same a part at a time: the bin can hold a whole history. */
+export async function* eachRecentlyDeleted(store: Store): AsyncGenerator<RecentlyDeletedItem> {
+  for (let offset = 0; store.db.open; offset += LISTED_AT_ONCE) {
+    const part = listRecentlyDeletedLocal(store, LISTED_AT_ONCE, offset)
+    yield* part
+    if (part.length < LISTED_AT_ONCE) return
+    await nextTurn()
+  }
+}
+
+export const countRecentlyDeleted = (store: Store): number =>
+  store.get<{ count: number }>('SELECT coalesce(sum(count), 0) AS count FROM clip_counts WHERE NOT is_live')!.count
+
+export const isTrashed = (store: Store, id: string): boolean =>
+  !!store.get('SELECT 1 FROM clipboard_items WHERE id = ? AND deleted_at IS NOT NULL', id)
+
+export const hasOnlyDeletedItemWithHash = (store: Store, hash: string): boolean =>
+  !!hash && !!store.get(`SELECT 1 FROM clipboard_items WHERE hash = ? AND ${NO_LIVE_COPY}`, hash, hash)
+
+interface ClipFlags {
+  id: string
+  hash: string
+  isPinned: boolean
+  isFavorite: boolean
+}
+
+const PAGE = 200
+
+/** Live clips used before a time, the one used longest ago first. */
+export function* readLiveClipFlags(store: Store, before = Infinity): Generator<void, ClipFlags[]> {
+  const clips = new Map<string, ClipFlags>()
+  for (let from = Number.MIN_SAFE_INTEGER, limit = PAGE; ;) {
+    const page = store.all<{ id: string; hash: string; is_pinned: number; is_favorite: number; updated_at: number }>(
+      `SELECT id, hash, is_pinned, is_favorite, updated_at FROM clipboard_items INDEXED BY idx_items_live
+       WHERE deleted_at IS NULL AND updated_at >= ? AND updated_at < ? ORDER BY updated_at LIMIT ?`,
+      from,
+      before,
+      limit,
+    )
+    for (const { id, hash, is_pinned, is_favorite } of page)
+      clips.set(id, { id, hash, isPinned: is_pinned === 1, isFavorite: is_favorite === 1 })
+    if (page.length < limit) return [...clips.values()]
+    const last = page.at(-1)!.updated_at
+    limit = last === from ? limit * 2 : PAGE // Imported clips can share one time.
+    from = last
+    yield
+  }
+}
+
+/**
+ * Every live clip, the one used longest ago first: cleared in this order, the newest ones, which an open shelf shows,
+ * go last and together.
+ */
+export const listLiveClipFlags = async (store: Store): Promise<ClipFlags[]> =>
+  (await inSlices(store, readLiveClipFlags(store))) ?? []
+
+export const liveHashes = (store: Store): Set<string> =>
+  new Set(
+    store
+      .all<{ hash: string }>("SELECT hash FROM clipboard_items WHERE deleted_at IS NULL AND hash <> ''")
+      .map(({ hash }) => hash),
+  )
+
+export function restoreDeletedItemLocal(store: Store, id: string): ClipboardItem | null {
+  store.run('UPDATE clipboard_items SET deleted_at = NULL WHERE id = ?', id)
+  return getItem(store, id)
+}
+
+/** Brings back the newest trashed copy of a content that has no live one. */
+const reviveNewest = (store: Store, hash: string, condition = '1', ...values: SqlValue[]): string[] =>
+  hash
+    ? changedIds(
+        store,
+        `UPDATE clipboard_items SET deleted_at = NULL WHERE rowid = (
+           SELECT rowid FROM clipboard_items WHERE hash = ? AND deleted_at IS NOT NULL AND ${condition}
+           ORDER BY updated_at DESC LIMIT 1
+         ) AND ${NO_LIVE_COPY}`,
+        hash,
+        ...values,
+        hash,
+      )
+    : []
+
+export const restoreDeletedByHash = (store: Store, hash: string) => reviveNewest(store, hash)
+
+/** Another device used the content after it was deleted here; an older echo leaves the bin alone. */
+export const reviveTrashedByHash = (store: Store, hash: string, remoteUpdatedAt: number) =>
+  Number.isFinite(remoteUpdatedAt) ? reviveNewest(store, hash, 'deleted_at < ?', remoteUpdatedAt) : []
+
+/** Another device keeps the content on purpose: then it must not be purged from the bin here. */
+export const reviveTrashedForKeep = (store: Store, hash: string) => reviveNewest(store, hash, UNPROTECTED)
+
+/** What was deleted before a time, newest first. */
+function* binIds(store: Store, before: number): Generator<void, string[]> {
+  const { rows } = store.get<{ rows: string }>(
+    `SELECT json_group_array(rowid) AS rows FROM (
+       SELECT rowid FROM clipboard_items WHERE deleted_at < ? ORDER BY deleted_at DESC, updated_at DESC)`,
+    before,
+  )!
+  const rowids = JSON.parse(rows) as number[]
+  const ids: string[] = []
+  for (let from = 0; from < rowids.length; from += PAGE) {
+    yield
+    const clips = store.all<{ id: string }>(
+      'SELECT clip.id FROM json_each(?) AS place JOIN clipboard_items AS clip ON clip.rowid = place.value',
+      JSON.stringify(rowids.slice(from, from + PAGE)),
+    )
+    for (const { id } of clips) ids.push(id)
+  }
+  return ids
+}
+
+async function changeBin(store: Store, change: 'restore' | 'empty' | 'expire', before: number): Promise<string[]> {
+  const changed = await changeInBulk(store, change, { until: before - 1 }, binIds(store, before))
+  return changed.map(({ id }) => id)
+}
+
+/** What is deleted from now on has nothing to do with a change of the whole bin. */
+function endOfBin(store: Store): number {
+  const { newest } = store.get<{ newest: number | null }>(
+    'SELECT max(deleted_at) AS newest FROM clipboard_items WHERE deleted_at IS NOT NULL',
+  )!
+  return (newest ?? 0) + 1
+}
+
+/** Restores every content once; older copies of it stay in the bin. */
+export const restoreAllTrashedLocal = (store: Store) => changeBin(store, 'restore', endOfBin(store))
+export const purgeAllDeletedLocal = (store: Store) => changeBin(store, 'empty', endOfBin(store))
+export const purgeExpiredDeletedLocal = (store: Store, retentionDays: number, now = Date.now()) =>
+  changeBin(store, 'expire', now - retentionDays * DAY_MS)
+
+/** The user wants these gone for good: the index must not go on naming their words. */
+function eraseForUser(store: Store, clips: readonly ErasedClip[]): string[] {
+  if (clips.length > 0) scheduleIndexUpkeep(store, true)
+  return eraseClips(store, clips)
+}
+
+export function purgeDeletedItemLocal(store: Store, id: string): void {
+  eraseForUser(store, clipsWhere(store, 'id = ?', id))
+}
+
+export const purgeDeletedByHash = (store: Store, hash: string): string[] =>
+  hash ? eraseForUser(store, clipsWhere(store, 'hash = ? AND deleted_at IS NOT NULL', hash)) : []
+
+/** The account's history was wiped: everything goes that is not kept on purpose, the bin included. */
+export async function clearHistoryKeepingPinned(store: Store): Promise<string[]> {
+  const end = endOfBin(store)
+  function* everyId() {
+    const live = yield* readLiveClipFlags(store)
+    return [...live.map(({ id }) => id), ...(yield* binIds(store, end))]
+  }
+  const erased = await changeInBulk(store, 'wipe', { until: lastUse(store) }, everyId())
+  return erased.map(({ id }) => id)
+}
+
+/** Erases one clip at once, and its content's memberships even where another copy is live. */
+export function deleteItem(store: Store, id: string): void {
+  eraseClips(store, clipsWhere(store, 'id = ?', id), { everyMembership: true })
+}

@@ -1,0 +1,139 @@
+import { narrowed, selectPage, type Selection } from '../clips/clip-pages.ts'
+import type { TimeRange } from './query-language.ts'
+import { findMaskedClips } from '../clips/metadata-facts.ts'
+import type { SqlValue, Store } from '../store/store.ts'
+
+/** Words that are common enough fill a page from the newest clips, from so many at most. */
+const NEWEST = 5000
+/** So few matches are sorted faster than the library is walked. */
+const FEW = 1000
+/** The index has an entry of its own for the first letters of words, up to this many. */
+const INDEXED_PREFIX = 6
+
+const MATCHING = 'SELECT rowid FROM clipboard_items_fts WHERE clipboard_items_fts MATCH ?'
+const LISTED = 'rowid IN (SELECT value FROM json_each(?))'
+
+const rowids = (store: Store, sql: string, ...values: SqlValue[]) =>
+  store
+    .statement(sql)
+    .pluck()
+    .all(...values) as number[]
+
+/** Control characters end a word as well: the full-text engine stops at a NUL. */
+const wordsOf = (query: string): string[] => query.split(/[\s\p{Cc}]+/u).filter(Boolean)
+
+/** Every word must begin a word of the clip. Quoted, no word is read as an operator. */
+const matchExpression = (words: readonly string[]) => words.map((word) => `"${word.replaceAll('"', '""')}"*`).join(' ')
+
+/** A text as the full-text engine sees it: its words in lower case without accents, one space before each. */
+const plainWords = (text: string): string => {
+  const plain = text.normalize('NFD').replace(/\p{M}/gu, '').toLowerCase()
+  return (plain.match(/[\p{L}\p{N}\p{Co}]+/gu) ?? []).map((word) => ` ${word}`).join('')
+}
+
+/** The sensitive clips that match; the full-text index knows nothing of them. */
+function maskedMatches(store: Store, words: readonly string[]): number[] {
+  const wanted = words.map(plainWords).filter(Boolean)
+  if (wanted.length === 0) return []
+  return findMaskedClips(store, (text) => {
+    const plain = plainWords(text)
+    return wanted.every((word) => plain.includes(word))
+  })
+}
+
+/** The matches among some clips, from one walk through all matches that were stored since the first of them. */
+const walkMatches = (store: Store, expression: string, clips: readonly number[]) =>
+  rowids(
+    store,
+    // The index passes over a limit that is no integer, and a bound number is none.
+    `${MATCHING} AND rowid >= CAST(? AS INTEGER) AND +${LISTED}`,
+    expression,
+    clips.reduce((first, rowid) => Math.min(first, rowid), Number.MAX_SAFE_INTEGER),
+    JSON.stringify(clips),
+  )
+
+/**
+ * The same for short words, which are quick to look up. Clips of one time were mostly stored at one time too and lie
+ * together in the index; the few that were copied again lie far before them and are looked up one by one.
+ */
+function lookUpMatches(store: Store, expression: string, clips: readonly number[]): number[] {
+  const byPlace = clips.toSorted((a, b) => a - b)
+  const [tenth = 0, last = 0] = [byPlace[Math.floor(byPlace.length / 10)], byPlace.at(-1)]
+  const first = tenth - (last - tenth)
+  const scattered = JSON.stringify(byPlace.filter((rowid) => rowid < first))
+  return [
+    ...rowids(store, `${MATCHING} AND ${LISTED}`, expression, scattered),
+    ...walkMatches(
+      store,
+      expression,
+      byPlace.filter((rowid) => rowid >= first),
+    ),
+  ]
+}
+
+/** Fills a page from the newest clips alone; null when too few of them match. */
+function fillPage(
+  store: Store,
+  selection: Selection,
+  { masked, limit, offset }: { masked: readonly number[]; limit: number; offset: number },
+  count: number,
+  matchesAmong: (clips: readonly number[]) => readonly number[],
+): number[] | null {
+  const newest = selectPage(store, selection, count)
+  const found = new Set([...masked, ...matchesAmong(newest)])
+  const page = newest.filter((rowid) => found.has(rowid))
+  return page.length >= offset + limit || newest.length < count ? page.slice(offset, offset + limit) : null
+}
+
+/** The clips of a selection among those named, newest first; `since` is a time before which none of them was changed. */
+function pageAmong(
+  store: Store,
+  selection: Selection,
+  named: readonly number[],
+  since: number,
+  limit: number,
+  offset: number,
+): number[] {
+  const among = narrowed(selection, `clipboard_items.${LISTED} AND updated_at >= ?`, JSON.stringify(named), since)
+  return selectPage(store, among, limit, offset, { few: named.length <= FEW })
+}
+
+/** Which clips a search is about, and when they were first copied. */
+export interface SearchScope extends Selection {
+  created?: TimeRange | null
+}
+
+/**
+ * One page of the clips that hold the words of a query, newest first. The index names its matches in the order in which
+ * they were stored, and a short word matches half of a library. So the newest clips are looked at first: mostly they
+ * fill the page. Where they do not, the word is rare, and its matches are few.
+ */
+export function findPage(store: Store, scope: SearchScope, query: string, limit: number, offset: number): number[] {
+  const words = wordsOf(query)
+  const expression = matchExpression(words)
+  const masked = maskedMatches(store, words)
+  if (scope.created) {
+    const { startMs, endMs } = scope.created
+    const copied = rowids(store, 'SELECT rowid FROM clipboard_items WHERE created_at BETWEEN ? AND ?', startMs, endMs)
+    const matching = new Set(words.length === 0 ? copied : [...walkMatches(store, expression, copied), ...masked])
+    const named = copied.filter((rowid) => matching.has(rowid))
+    return pageAmong(store, scope, named, startMs, limit, offset)
+  }
+  if (words.length === 0) return selectPage(store, scope, limit, offset)
+
+  const wanted = offset + limit
+  const among = (count: number, matchesAmong: typeof walkMatches) =>
+    count > NEWEST
+      ? null
+      : fillPage(store, scope, { masked, limit, offset }, count, (clips) => matchesAmong(store, expression, clips))
+  // A long word is gathered from all that begin with it, each time it is asked for: better once, among more clips.
+  const isShort = words.every((word) => word.length <= INDEXED_PREFIX)
+  const first = isShort ? among(4 * wanted, lookUpMatches) : among(Math.max(1000, 4 * wanted), walkMatches)
+  if (first) return first
+  const matches = rowids(store, `${MATCHING} LIMIT ${FEW}`, expression)
+  if (matches.length < FEW) return pageAmong(store, scope, [...matches, ...masked], 0, limit, offset)
+  const more = isShort && (among(20 * wanted, lookUpMatches) ?? among(100 * wanted, lookUpMatches))
+  if (more) return more
+  const either = `(clipboard_items.rowid IN (${MATCHING}) OR clipboard_items.${LISTED})`
+  return selectPage(store, narrowed(scope, either, expression, JSON.stringify(masked)), limit, offset)
+}

@@ -1,0 +1,163 @@
+import { afterAll, beforeEach, describe, expect, it, vi } from 'vitest'
+import type { ClipboardListItem } from '../../../packages/shared/clip.ts'
+import type { SearchFilters } from '../../../packages/shared/search-filters.ts'
+import { libraryFolder, textClip } from '../../../test/library-fixture.ts'
+import { mergeDesktopSmartSearchRankings } from './rank-fusion.ts'
+
+const DAY = 86_400_000
+const place = libraryFolder()
+const library = place.open()
+afterAll(place.remove)
+beforeEach(() => library.store.db.exec('DELETE FROM clipboard_items; DELETE FROM collection_items'))
+
+const titles = (items: ClipboardListItem[]) => items.map(({ title }) => title)
+const found = (query: string, filters: Partial<SearchFilters> = {}, limit?: number, offset?: number) =>
+  titles(library.search({ query, ...filters }, limit, offset))
+const meant = (query: string, filters: Partial<SearchFilters> = {}) =>
+  titles(library.smartSearch({ query, ...filters }))
+
+/** The first is the oldest. */
+function store(...texts: string[]) {
+  const start = Date.now() - texts.length
+  return texts.map((text, at) => library.upsertItem(textClip(text, { createdAt: start + at }), start + at))
+}
+
+describe('search', () => {
+  it('finds the clips that hold every word as a beginning, newest first', () => {
+    store('Quarterly Report', 'a reminder', 'report of the quarter', 'Café')
+    expect(found('re')).toEqual(['report of the quarter', 'a reminder', 'Quarterly Report'])
+    expect(found('report quarter')).toEqual(['report of the quarter', 'Quarterly Report'])
+    expect(found('cafe')).toEqual(['Café'])
+    expect(found(' ')).toHaveLength(4)
+    expect(found('re', {}, 1, 1)).toEqual(['a reminder'])
+  })
+
+  it.each(['say "hi', 'a-b:c*', 'x OR y', 'AND', 'one\0two', '^(near)'])('reads %j as words', (text) => {
+    store(text, 'nothing of it')
+    expect(found(text)).toEqual([text])
+  })
+
+  it('agrees with itself however common the words are', () => {
+    const count = 2600
+    library.store.transaction(() => {
+      for (let at = 0; at < count; at++) {
+        const rarity = `${at % 2 ? 'half' : ''} ${at % 300 ? '' : 'rare'} ${at < 1200 ? 'early' : ''}`
+        library.upsertItem(textClip(`clip ${at} ${rarity}`, { createdAt: at }), at)
+      }
+      // Copied again: first in the timeline, early in the index.
+      for (const at of [1, 4, 300]) library.bumpItem(library.search({ query: `clip ${at}` }).at(-1)!.id)
+    })
+    const all = library.search({ query: '' })
+    for (const query of ['cli', 'ha', 'half', 'rare', 'early', 'ea', 'clip rare', 'half early']) {
+      const matches = all.filter(({ title }) => query.split(' ').every((word) => title.includes(word)))
+      for (const [limit, offset] of [
+        [50, 0],
+        [20, 30],
+        [500, 100],
+      ] as const)
+        expect(found(query, {}, limit, offset)).toEqual(titles(matches).slice(offset, offset + limit))
+    }
+  })
+
+  it('narrows by every filter', () => {
+    const [mac, phone] = [
+      { deviceId: 'm', devicePlatform: 'darwin' },
+      { deviceId: 'p', devicePlatform: 'ios' },
+    ]
+    const code = { provenance: { kind: 'code' as const } }
+    library.upsertItem(textClip('one', { metadata: mac, isFavorite: true }))
+    library.upsertItem(textClip('two', { metadata: { ...phone, ...code }, isPinned: true }))
+    library.upsertItem(textClip('https://example.com', { type: 'url', metadata: mac }))
+    expect(found('', { collectionId: 'favorites' })).toEqual(['one'])
+    expect(found('', { collectionId: 'pinned' })).toEqual(['two'])
+    expect(found('', { collectionId: 'links' })).toEqual(['https://example.com'])
+    expect(found('', { type: 'url', deviceId: 'm' })).toEqual(['https://example.com'])
+    expect(found('t', { devicePlatforms: ['ios', 'android'] })).toEqual(['two'])
+    expect(found('', { devicePlatforms: [], favoritesOnly: true })).toEqual(['one'])
+    expect(found('', { kind: 'code' })).toEqual(['two'])
+  })
+
+  it('finds a sensitive clip by its title, which the index never sees', () => {
+    library.upsertItem(textClip('Bank PIN', { metadata: { sensitive: true } }), 1)
+    store('bank holiday')
+    expect(found('bank')).toEqual(['bank holiday', 'Bank PIN'])
+    expect(found('pin ba')).toEqual(['Bank PIN'])
+    expect(library.store.all("SELECT 1 FROM clipboard_items_fts WHERE clipboard_items_fts MATCH 'pin'")).toEqual([])
+  })
+
+  it('shows members whose clips are still on their way', () => {
+    const log = vi.spyOn(console, 'log').mockImplementation(() => {})
+    const { id } = library.createCollection('Trip')
+    const [clip] = store('Ticket')
+    library.addToCollection(id, clip!.id)
+    library.upsertMembershipFromCloud({ collectionId: id, hash: 'far', title: 'Map.pdf', type: 'file', sortOrder: 9 })
+    const inTrip = { collectionId: id }
+    expect(found('', inTrip)).toEqual(['Map.pdf', 'Ticket'])
+    expect(found('map', inTrip)).toEqual(['Map.pdf'])
+    expect(found('', { ...inTrip, type: 'text' })).toEqual(['Ticket'])
+    expect(found('', { ...inTrip, kind: 'code' })).toEqual([])
+    expect(found('', inTrip, 10, 1)).toEqual([])
+    expect(library.listPendingMemberships(id)).toEqual([
+      { collectionId: id, hash: 'far', sortOrder: 9, deviceId: 'remote', title: 'Map.pdf', type: 'file' },
+    ])
+    expect(log.mock.calls.flat().join()).not.toContain('Map.pdf')
+  })
+})
+
+describe('smart search', () => {
+  const copied = (text: string, daysAgo: number, metadata = {}) => {
+    const at = Date.now() - daysAgo * DAY
+    library.upsertItem(textClip(text, { createdAt: at, metadata }), at)
+  }
+
+  it('puts the best answer before the newest', () => {
+    copied('invoice 12', 3)
+    library.upsertItem(textClip('a long text that ends with an invoice', { title: 'Text', preview: 'Text' }))
+    expect(meant('invoice')).toEqual(['invoice 12', 'Text'])
+  })
+
+  it('finds what lies behind hundreds of newer matches', () => {
+    copied('invoice of old', 40)
+    library.store.transaction(() => {
+      for (let at = 0; at < 250; at++) copied(`invoice ${at}`, at / 250)
+    })
+    expect(titles(library.smartSearch({ query: 'invoice last month' }, 50))).toEqual(['invoice of old'])
+  })
+
+  it('lets go of what a query asks too much of, step by step', () => {
+    copied('lunch', 1 + 1e-6) // A tenth of a second before dinner.
+    copied('dinner', 1)
+    copied('breakfast', 5)
+    expect(meant('yesterday')).toEqual(['dinner', 'lunch'])
+    expect(meant('receipt yesterday')).toEqual(['dinner', 'lunch'])
+    expect(meant('lunch photo')).toEqual([])
+    expect(meant('supper')).toEqual([])
+    expect(meant('lunch from figma')).toEqual(['lunch'])
+    expect(meant('from figma')).toEqual([])
+    library.upsertItem(textClip('https://example.com', { type: 'url', sourceApp: 'Slack' }))
+    expect(meant('from slack')).toEqual(['https://example.com'])
+  })
+
+  it('finds a day that a text mentions when nothing was copied on it', () => {
+    copied('receipt for the flight', 0, {
+      provenance: { kind: 'receipt', mentionedDates: [Date.now() - 9 * DAY] },
+    })
+    expect(meant('receipt last week')).toEqual(['receipt for the flight'])
+  })
+})
+
+it('joins the ranking of words with that of meaning', () => {
+  const [a, b, c] = store('a', 'b', 'c') as [ClipboardListItem, ClipboardListItem, ClipboardListItem]
+  const merged = mergeDesktopSmartSearchRankings(
+    [a, b],
+    [
+      { ...b, score: 0.5 },
+      { ...c, score: 0.9 },
+    ],
+    'word',
+    10,
+  )
+  expect(merged).toEqual([b, a, c])
+  expect(mergeDesktopSmartSearchRankings([a, b], [{ ...c, score: 0.9 }], 'red car', 1)).toEqual([c])
+  expect(mergeDesktopSmartSearchRankings([a, b], [{ ...c, score: 0.9 }], ' ', 1)).toEqual([a])
+})

@@ -1,0 +1,70 @@
+import { forgetContent, LONG_TEXT } from './clip-content.ts'
+import type { ClipRow } from '../clips/clip-records.ts'
+import { scheduleIndexUpkeep } from './full-text-index.ts'
+import { fitIntoRoom } from './row-room.ts'
+import type { Store } from './store.ts'
+import { tendLog } from './write-log.ts'
+
+/** The columns of `clipboard_items`. */
+export interface ClipColumns extends ClipRow {
+  is_image: number
+  is_video: number
+  search_text: string
+  is_captioned: number
+  search_index_version: number
+  entity_kinds: string
+  device_id: string | null
+  device_platform: string | null
+  clip_kind: string
+  deleted_at: number | null
+}
+
+/** A row as operations read it. Its content can be megabytes: `contentOf` reads that where it is needed. */
+export type StoredClip = Omit<ClipColumns, 'content'>
+
+/** What a card shows of a clip. */
+export const CARD_COLUMNS = `id, type, preview, title, metadata, is_favorite, is_pinned, copy_count, source_app,
+  created_at, updated_at, hash`
+export const STORED_COLUMNS = `${CARD_COLUMNS}, is_image, is_video, search_text, is_captioned, search_index_version,
+  entity_kinds, device_id, device_platform, clip_kind, deleted_at`
+
+export type NewClip = Partial<ClipColumns> & Omit<ClipRow, 'is_favorite' | 'is_pinned'>
+
+/** `ignore` skips a row whose id exists or that misses something it must have, and answers false. */
+export function insertClip(store: Store, clip: NewClip, { ignore = false } = {}): boolean {
+  if (clip.content.length >= LONG_TEXT) {
+    const { content: _, ...row } = { deleted_at: null, ...clip }
+    clip = { ...clip, ...fitIntoRoom(store, row) }
+  }
+  const names = Object.keys(clip)
+  const sql = `INSERT ${ignore ? 'OR IGNORE ' : ''}INTO clipboard_items (${names}) VALUES (${names.map(() => '?')})`
+  const { changes, lastInsertRowid } = store.statement(sql).run(...Object.values(clip))
+  tendLog(store)
+  scheduleIndexUpkeep(store)
+  if (changes > 0) forgetContent(store, clip.id)
+  store.metadataFacts.delete(Number(lastInsertRowid)) // The number may have been an erased clip's.
+  return changes > 0
+}
+
+const holdsLongText = (store: Store, id: string) =>
+  !!store.get(`SELECT 1 FROM clipboard_items WHERE id = ? AND octet_length(content) >= ${LONG_TEXT}`, id)
+
+/** Sets some columns of one clip; the rest stay. */
+export function updateClip(store: Store, id: string, changed: Partial<ClipColumns>, before?: StoredClip): void {
+  const { content: _, ...beside } = changed
+  const columns = holdsLongText(store, id)
+    ? { ...changed, ...fitIntoRoom(store, { ...(before ?? clipRow(store, id)), ...beside }) }
+    : changed
+  const names = Object.keys(columns)
+  if (names.length === 0) return
+  const sql = `UPDATE clipboard_items SET ${names.map((name) => `${name} = ?`).join(', ')} WHERE id = ?`
+  store.run(sql, ...Object.values(columns), id)
+  if (columns.content !== undefined) forgetContent(store, id)
+  if (columns.search_text !== undefined) scheduleIndexUpkeep(store)
+  if (columns.metadata === undefined || store.metadataFacts.size === 0) return
+  const row = store.get<{ rowid: number }>('SELECT rowid FROM clipboard_items WHERE id = ?', id)
+  if (row) store.metadataFacts.delete(row.rowid)
+}
+
+export const clipRow = (store: Store, id: string): StoredClip | undefined =>
+  store.get<StoredClip>(`SELECT ${STORED_COLUMNS} FROM clipboard_items WHERE id = ?`, id)

@@ -1,0 +1,73 @@
+import { mkdirSync, readdirSync, rmSync, statSync } from 'node:fs'
+import { join } from 'node:path'
+import { appFolders } from '../../../platform/folders.ts'
+import type { ClipboardDatabase } from '../clipboard-database.ts'
+import { examineWhole } from './database-probes.ts'
+
+const BACKUP_DIR = 'backups'
+const KEEP_BACKUPS = 7
+const HOUR_MS = 3_600_000
+const BACKUP_INTERVAL_MS = 24 * HOUR_MS
+const FIRST_RUN_AFTER_MS = 90_000
+const RUN_EVERY_MS = 6 * HOUR_MS
+
+const backupFolder = () => join(appFolders().data, BACKUP_DIR)
+
+/** The daily copies of the library, newest first: their names are times. */
+export function listBackups(): string[] {
+  const folder = backupFolder()
+  try {
+    return readdirSync(folder)
+      .filter((name) => name.startsWith('vellumate-') && name.endsWith('.db'))
+      .toSorted()
+      .toReversed()
+      .map((name) => join(folder, name))
+  } catch {
+    return [] // No copy was made yet.
+  }
+}
+
+const isDue = (now: number) => {
+  const [newest] = listBackups()
+  return !newest || now - statSync(newest).mtimeMs >= BACKUP_INTERVAL_MS
+}
+
+/** Copies the library when the last copy is a day old, checks the copy, and lets go of the oldest ones. */
+export async function runRotatingBackup(library: ClipboardDatabase, now = Date.now()): Promise<void> {
+  try {
+    if (!isDue(now)) return
+    const folder = backupFolder()
+    mkdirSync(folder, { recursive: true, mode: 0o700 })
+    for (const name of readdirSync(folder)) if (name.endsWith('.part')) rmSync(join(folder, name), { force: true })
+
+    const time = new Date(now).toISOString().slice(0, 19).replaceAll(':', '-')
+    const path = join(folder, `vellumate-${time}.db`)
+    await library.backup(path)
+    if ((await examineWhole(path)) === 'damaged') {
+      console.error('[db-durability] freshly written backup failed verification, discarding')
+      rmSync(path)
+      return
+    }
+    console.log(`[db-durability] wrote ${path}`)
+    for (const old of listBackups().slice(KEEP_BACKUPS)) {
+      try {
+        rmSync(old)
+      } catch (error) {
+        console.warn(`[db-durability] an old backup stays: ${(error as Error).message}`)
+      }
+    }
+  } catch (error) {
+    console.error('[db-durability] rotating backup failed:', error)
+  }
+}
+
+/** Sees to the daily copies from now on; answers how to stop. */
+export function startBackupSchedule(library: ClipboardDatabase): () => void {
+  const run = () => void runRotatingBackup(library)
+  const first = setTimeout(run, FIRST_RUN_AFTER_MS).unref()
+  const next = setInterval(run, RUN_EVERY_MS).unref()
+  return () => {
+    clearTimeout(first)
+    clearInterval(next)
+  }
+}

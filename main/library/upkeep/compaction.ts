@@ -1,0 +1,24 @@
+import { rebuildFullTextIndex } from '../store/full-text-index.ts'
+import type { Store } from '../store/store.ts'
+
+/** Everything waits while the file is written anew: for less than this share of it that is not worth it. */
+const WORTH_IT = 0.1
+
+/**
+ * Gives freed space back to the file system; answers whether that worked. Rows may be numbered anew by it, so the index
+ * is built anew as well.
+ */
+export function vacuum(store: Store): boolean {
+  try {
+    const pages = (name: string) => store.db.pragma(name, { simple: true }) as number
+    if (pages('freelist_count') < WORTH_IT * pages('page_count')) return true
+    store.db.pragma('wal_checkpoint(TRUNCATE)')
+    store.db.exec('VACUUM')
+    store.metadataFacts.clear()
+    store.transaction(() => rebuildFullTextIndex(store))
+    return true
+  } catch (error) {
+    console.warn(`[db-durability] VACUUM failed: ${(error as Error).message}`)
+    return false
+  }
+}

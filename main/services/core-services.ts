@@ -1,0 +1,56 @@
+import type { Desktop } from '../../platform/desktop.ts'
+import type { PageEvents } from './page-events.ts'
+import type { ClipboardMonitor } from '../capture/clipboard-monitor.ts'
+import type { ScreenRecordingWatcher, ScreenshotWatcher } from '../capture/folder-watchers.ts'
+import type { SharedClipboard } from '../capture/clipboard/shared-clipboard.ts'
+import type { ClipboardDatabase } from '../library/clipboard-database.ts'
+import type { EmbeddingService } from '../library/search/embedding-service.ts'
+import type { ShareSync } from '../sharing/share-sync.ts'
+import type { SyncEngine } from '../sync/sync-engine.ts'
+import type { CurrentClip } from '../shell/paste/current-clip.ts'
+import type {
+  ForegroundPaste,
+  GlobalShortcuts,
+  Overlay,
+  PasteAutomation,
+  PasteHandlers,
+  PasteQueue,
+  SettingsWindow,
+  TextExpansion,
+  Tray,
+  UpdateChecker,
+} from './shell-services.ts'
+
+/** Everything that runs from start to quit, one of each. Start-up makes them; request handlers and events use them. */
+export interface CoreServices {
+  desktop: Desktop
+  /** The way to the pages. */
+  events: PageEvents
+
+  library: ClipboardDatabase
+  embeddingService: EmbeddingService
+  clipboard: SharedClipboard
+  monitor: ClipboardMonitor
+  screenshotWatcher: ScreenshotWatcher
+  screenRecordingWatcher: ScreenRecordingWatcher
+  syncEngine: SyncEngine
+  sharing: ShareSync
+
+  overlay: Overlay
+  settingsWindow: SettingsWindow
+  shortcuts: GlobalShortcuts
+  tray: Tray
+  updates: UpdateChecker
+  pasteAutomation: PasteAutomation
+  expansion: TextExpansion
+  foregroundPaste: ForegroundPaste
+  pasteQueue: PasteQueue
+  pasteHandlers: PasteHandlers
+  currentClip: CurrentClip
+
+  /** The user has put something on the clipboard here: for a moment no other device's copy replaces it. */
+  noteLocalCopy(): void
+  backfillCaptionMetadataToCloud(options?: { force?: boolean }): Promise<number>
+  /** Creates or removes the tray icon. */
+  syncTrayVisibility(show: boolean): void
+}

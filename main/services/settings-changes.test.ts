@@ -1,0 +1,126 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { DEFAULT_SETTINGS } from '../../packages/shared/app-settings.ts'
+import { getSettings, updateSettings } from '../core/settings-store.ts'
+import { textClip } from '../../test/library-fixture.ts'
+import { startCore, type TestCore } from '../../test/handler-fixture.ts'
+import { settingsChangeKeysToTrack } from './settings-tracking.ts'
+
+let core: TestCore
+beforeEach(() => void (core = startCore()))
+afterEach(() => {
+  vi.useRealTimers()
+  core.stop()
+})
+const toldSettings = () => core.told.filter(([, channel]) => channel === 'settings:changed')
+
+it('stores a choice, makes the services follow and tells every window', async () => {
+  const answer = await core.ask('settings:update', { cardSize: 'small', showTrayIcon: false, theme: 'light' })
+  expect(answer).toMatchObject({ cardSize: 'small', showTrayIcon: false, windowWidth: 0 })
+  expect(core.overlay.repositionShelf).toHaveBeenCalledWith(answer)
+  expect(core.syncTrayVisibility).toHaveBeenCalledWith(false)
+  expect(core.settingsWindow.applyNativeTheme).toHaveBeenCalledWith('light')
+  expect(core.shortcuts.registerAllShortcuts).not.toHaveBeenCalled()
+  expect(toldSettings()).toEqual([['all', 'settings:changed', answer]])
+})
+
+it('stores nothing that is no setting or no value for it', async () => {
+  const before = getSettings()
+  await core.ask('settings:update', {
+    blockedWebsites: ['a.example', 7],
+    shelfSizePercent: '80',
+    copySound: 1,
+    historyRetentionSetAt: 5,
+    settingsVersion: 1,
+    __proto__: { x: 1 },
+    unheardOf: true,
+  })
+  expect(getSettings()).toEqual(before)
+  await expect(core.ask('settings:update', 'theme')).rejects.toThrow('needs a record')
+})
+
+it('erases what is past a new retention at once, and stamps only real changes', async () => {
+  const old = core.library.upsertItem(textClip('old'))
+  core.library.store.run('UPDATE clipboard_items SET updated_at = ? WHERE id = ?', Date.now() - 40 * 86_400_000, old.id)
+  core.library.upsertItem(textClip('new'))
+  const push = vi.spyOn(core.syncEngine, 'pushRetentionConfig')
+
+  expect(await core.ask('history:retentionPreview', { maxDays: 30, maxCount: 1 })).toBe(1)
+  const first = await core.ask('settings:update', { historyRetentionDays: 30, historyRetentionCount: 1 })
+  await vi.waitUntil(() => core.library.getItem(old.id) === null)
+  expect(push).toHaveBeenCalledWith({ maxDays: 30, maxCount: 1, setAt: first.historyRetentionSetAt })
+
+  const again = await core.ask('settings:update', { historyRetentionDays: 30, historyRetentionCount: -1 })
+  expect(again).toMatchObject({ historyRetentionCount: 1, historyRetentionSetAt: first.historyRetentionSetAt })
+  expect(push).toHaveBeenCalledTimes(1)
+})
+
+it('carries out one change after another, and goes on after one that fails', async () => {
+  const error = vi.spyOn(console, 'error').mockImplementation(() => {})
+  const order: string[] = []
+  core.shortcuts.registerAllShortcuts.mockImplementation(async ({ globalShortcut }: { globalShortcut: string }) => {
+    order.push(`${globalShortcut} begins`)
+    await new Promise((resolve) => setTimeout(resolve, 5))
+    order.push(`${globalShortcut} ends`)
+    if (globalShortcut === 'Alt+A') throw new Error('the helper is gone')
+  })
+  const [first] = await Promise.all([
+    core.ask('settings:update', { globalShortcut: 'Alt+A', theme: 'light' }),
+    core.ask('settings:update', { globalShortcut: 'Alt+B' }),
+  ])
+  expect(order).toEqual(['Alt+A begins', 'Alt+A ends', 'Alt+B begins', 'Alt+B ends'])
+  expect(first.globalShortcut).toBe('Alt+A')
+  expect(core.settingsWindow.applyNativeTheme).toHaveBeenCalledWith('light')
+  expect(error).toHaveBeenCalledOnce()
+})
+
+it('resets everything but the time that the history is kept, the running services too', async () => {
+  updateSettings({ historyRetentionDays: 30, historyRetentionSetAt: 9, captureMode: 'manual', showTrayIcon: false })
+  const policy = vi.spyOn(core.monitor, 'setCapturePolicy')
+  const answer = await core.ask('settings:reset')
+  expect(answer).toMatchObject({ historyRetentionDays: 30, historyRetentionSetAt: 9, captureMode: 'automatic' })
+  expect(policy).toHaveBeenLastCalledWith({ mode: 'automatic', pausedUntil: 0 })
+  expect(core.syncTrayVisibility).toHaveBeenCalledWith(true)
+  expect(core.shortcuts.registerAllShortcuts).toHaveBeenCalledWith(answer)
+  expect(core.updates.startUpdateChecker).not.toHaveBeenCalled()
+  expect(toldSettings()).toHaveLength(1)
+})
+
+it('ends a timed pause by itself', async () => {
+  vi.useFakeTimers()
+  const until = Date.now() + 40 * 86_400_000 // Longer than a timer can wait.
+  await core.ask('settings:update', { capturePausedUntil: until })
+  await vi.advanceTimersByTimeAsync(until - Date.now() - 1)
+  expect(getSettings().capturePausedUntil).toBe(until)
+  await vi.advanceTimersByTimeAsync(1)
+  expect(getSettings().capturePausedUntil).toBe(0)
+  expect(toldSettings()).toHaveLength(2)
+
+  await core.ask('settings:update', { capturePausedUntil: -1 })
+  expect(vi.getTimerCount()).toBe(0)
+})
+
+it('stops keeping copies of a website and takes the clip along', async () => {
+  const { id } = core.library.upsertItem(textClip('from there'))
+  const block = (domain: string, clipId?: unknown) => core.ask('capture:blockWebsite', domain, clipId)
+  expect(await block('localhost', id)).toMatchObject({ blockedWebsites: [] })
+  expect(core.library.isTrashed(id)).toBe(false)
+
+  await block('https://www.News.example/today', id)
+  expect(await block('sport.news.example', 5)).toMatchObject({ blockedWebsites: ['news.example'] })
+  expect(core.library.isTrashed(id)).toBe(true)
+  expect(core.told).toContainEqual(['overlay', 'clipboard:deleted', [id]])
+
+  updateSettings({ websiteCaptureMode: 'allowlist', allowedWebsites: ['news.example', 'other.example'] })
+  expect(await block('sport.news.example')).toMatchObject({ allowedWebsites: ['other.example'] })
+})
+
+it('reports each setting once a minute, and none that the program keeps for itself', () => {
+  const reported = new Map<string, number>()
+  const keys = (partial: object, now: number) =>
+    settingsChangeKeysToTrack({ ...DEFAULT_SETTINGS }, partial, reported, now)
+  expect(keys({ hasOnboarded: true, captureMode: 'manual', theme: 'dark', ignoredFileTypes: [] }, 0)).toEqual([
+    'captureMode',
+  ])
+  expect(keys({ captureMode: 'smart' }, 59_999)).toEqual([])
+  expect(keys({ captureMode: 'smart' }, 60_000)).toEqual(['captureMode'])
+})

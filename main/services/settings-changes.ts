@@ -1,0 +1,136 @@
+import { DEFAULT_SETTINGS, type AppSettings } from '../../packages/shared/app-settings.ts'
+import { CAPTURE_PAUSE_UNTIL_RESUME, isCapturePaused } from '../../packages/shared/capture-policy.ts'
+import { retentionPatchChanges, retentionResetPatch, sanitizeRetentionPatch } from '../../packages/shared/retention.ts'
+import { normalizeWebsiteDomain, websiteMatchesDomain } from '../../packages/shared/website-rules.ts'
+import { getSettings, resetSettings, updateSettings } from '../core/settings-store.ts'
+import type { CoreServices } from './core-services.ts'
+import { setOpenAtLogin } from './open-at-login.ts'
+import { applySettings } from './settings-effects.ts'
+import { createSettingsTracking } from './settings-tracking.ts'
+
+/** Timers know no longer time. */
+const MAX_TIMER_MS = 2 ** 31 - 1
+
+export interface SettingsChanges {
+  /** Stores a page's choices and makes the running services follow them. */
+  update(request: Partial<AppSettings>): Promise<AppSettings>
+  /** Back to the defaults, except for how long the history is kept. */
+  reset(): Promise<AppSettings>
+  /** Pauses capture until a time, or until it is resumed; 0 resumes it. */
+  applyCapturePause(until: number): Promise<AppSettings>
+  /** Ends a timed pause when its time has come, also one from an earlier run. */
+  scheduleCapturePauseExpiry(until: number): void
+  /** Stops keeping copies from a website; moves the clip that gave rise to it to Recently Deleted. */
+  blockWebsiteDomain(domain: string, clipId?: string): Promise<AppSettings>
+  /** Tells every window and the tray. */
+  broadcastSettings(settings?: AppSettings): void
+}
+
+function fits(value: unknown, usual: unknown): boolean {
+  if (Array.isArray(usual)) return Array.isArray(value) && value.every((entry) => typeof entry === 'string')
+  return typeof value === typeof usual && !Number.isNaN(value)
+}
+
+/** The settings of a request that can be stored: existing ones, with values of their kind. */
+function readRequest(request: Partial<AppSettings>): Partial<AppSettings> {
+  const kept = Object.entries(sanitizeRetentionPatch(request)).filter(
+    ([key, value]) => Object.hasOwn(DEFAULT_SETTINGS, key) && fits(value, DEFAULT_SETTINGS[key as never]),
+  )
+  return Object.fromEntries(kept)
+}
+
+/** The one road by which settings change while the program runs. Changes are carried out one after another. */
+export function createSettingsChanges(services: CoreServices): SettingsChanges {
+  const { desktop, events, library, syncEngine, tray } = services
+  const trackChanges = createSettingsTracking()
+  let queue: Promise<unknown> = Promise.resolve()
+  let pauseExpiryTimer: NodeJS.Timeout | undefined
+
+  function inTurn<Answer>(change: () => Promise<Answer>): Promise<Answer> {
+    const turn = queue.then(change)
+    queue = turn.catch(() => {}) // Whoever asked for the change hears of its failure.
+    return turn
+  }
+
+  function broadcastSettings(settings = getSettings()): void {
+    events.toEveryWindow('settings:changed', settings)
+    tray.refreshTrayMenu()
+  }
+
+  function scheduleCapturePauseExpiry(until: number): void {
+    clearTimeout(pauseExpiryTimer)
+    if (until === CAPTURE_PAUSE_UNTIL_RESUME || !isCapturePaused(until)) return
+    pauseExpiryTimer = setTimeout(
+      () => {
+        if (isCapturePaused(until)) scheduleCapturePauseExpiry(until)
+        else void applyCapturePause(0)
+      },
+      Math.min(until - Date.now(), MAX_TIMER_MS),
+    )
+  }
+
+  async function follow(keys: readonly string[], settings: AppSettings): Promise<AppSettings> {
+    await applySettings(services, keys, settings)
+    if (keys.includes('capturePausedUntil')) scheduleCapturePauseExpiry(settings.capturePausedUntil)
+    broadcastSettings(settings)
+    return settings
+  }
+
+  async function update(request: Partial<AppSettings>): Promise<AppSettings> {
+    const partial = readRequest(request)
+    const before = getSettings()
+    const retentionChanges = retentionPatchChanges(before, partial)
+    const isShelfNew = ['shelfLayout', 'shelfSizePercent', 'cardSize'].some((key) => key in partial)
+    const patch = {
+      ...partial,
+      ...(retentionChanges && { historyRetentionSetAt: Date.now() }),
+      ...(isShelfNew && { windowWidth: 0, windowHeight: 0 }),
+    }
+    const settings = updateSettings(patch)
+    trackChanges(before, partial)
+    return follow(Object.keys(patch), settings)
+  }
+
+  async function reset(): Promise<AppSettings> {
+    const before = getSettings()
+    resetSettings()
+    const settings = updateSettings(retentionResetPatch(before) as Partial<AppSettings>)
+    const changed = Object.keys(settings).filter(
+      (key) => JSON.stringify(settings[key as never]) !== JSON.stringify(before[key as never]),
+    )
+    if (changed.includes('runOnStartup') && desktop.app.info.isPackaged)
+      await setOpenAtLogin(desktop, settings.runOnStartup)
+    // Another program may have taken our keys, or the system its own look: a reset sets these right in any case.
+    return follow([...changed, 'globalShortcut', 'theme'], settings)
+  }
+
+  const applyCapturePause = (until: number) =>
+    inTurn(() => follow(['capturePausedUntil'], updateSettings({ capturePausedUntil: until })))
+
+  async function blockWebsiteDomain(typed: string, clipId?: string): Promise<AppSettings> {
+    const domain = normalizeWebsiteDomain(typed)
+    const { websiteCaptureMode, allowedWebsites, blockedWebsites } = getSettings()
+    if (!domain) return getSettings()
+    const covers = (rule: string) => websiteMatchesDomain(domain, rule)
+    const settings =
+      websiteCaptureMode === 'allowlist'
+        ? updateSettings({ allowedWebsites: allowedWebsites.filter((rule) => !covers(rule)) })
+        : updateSettings({ blockedWebsites: [...blockedWebsites, ...(blockedWebsites.some(covers) ? [] : [domain])] })
+    if (clipId) {
+      const hash = library.getHashForId(clipId)
+      library.softDeleteItem(clipId)
+      if (hash) void syncEngine.deleteItem({ id: clipId, hash })
+      events.toOverlay('clipboard:deleted', [clipId])
+    }
+    return follow(['blockedWebsites'], settings)
+  }
+
+  return {
+    update: (request) => inTurn(() => update(request)),
+    reset: () => inTurn(reset),
+    applyCapturePause,
+    scheduleCapturePauseExpiry,
+    blockWebsiteDomain: (domain, clipId) => inTurn(() => blockWebsiteDomain(domain, clipId)),
+    broadcastSettings,
+  }
+}

@@ -1,0 +1,176 @@
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, it, onTestFinished, vi } from 'vitest'
+import { DEFAULT_SETTINGS } from '../../../packages/shared/app-settings.ts'
+import type { Desktop } from '../../../platform/desktop.ts'
+import { createLinuxDesktop } from '../../../platform/linux/linux-desktop.ts'
+import { freePort } from '../../../test/free-port.ts'
+import { startTestDisplay, type TestDisplay } from '../../../test/virtual-display.ts'
+import { startBridge } from '../../bridge/bridge-transport.ts'
+import { createPageEvents } from '../../services/page-events.ts'
+import { loadRendererRoute, loadWindow, startRendererServer, stopRendererServer } from '../../bridge/page-server.ts'
+import { getSettings } from '../../core/settings-store.ts'
+import { createGlobalShortcuts } from '../global-shortcuts.ts'
+import { createOverlay } from './overlay.ts'
+import { createSettingsWindow } from '../settings-window.ts'
+import type { Overlay } from '../../services/shell-services.ts'
+
+const PAGE = '<!doctype html><title>Shelf</title><body style="background: gold"><input autofocus>'
+const SLIDE_MS = 380
+
+let display: TestDisplay
+let desktop: Desktop
+let overlay: Overlay
+
+const wait = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
+const soon = (check: () => Promise<void>, timeout = 5000) => vi.waitFor(check, { timeout, interval: 10 })
+const activeWindow = () => display.run('xdotool', 'getactivewindow', 'getwindowname')
+const expectFront = (name: string, within?: number) => soon(async () => expect(await activeWindow()).toBe(name), within)
+
+/** Where the window system says that the overlay is, and whether it can be seen. */
+async function onScreen(): Promise<string> {
+  const id = (await display.run('xdotool', 'search', '--name', '^Vellumate$')).split('\n').at(-1)!
+  const info = await display.run('xwininfo', '-id', id)
+  const read = (label: string) => new RegExp(`${label}: +(\\S+)`).exec(info)?.[1]
+  const place = `${read('Width')}×${read('Height')} at ${read('Absolute upper-left X')},${read('Absolute upper-left Y')}`
+  return read('Map State') === 'IsViewable' ? place : 'hidden'
+}
+const expectOnScreen = (place: string) => soon(async () => expect(await onScreen()).toBe(place))
+
+beforeAll(async () => {
+  display = await startTestDisplay()
+  const pages = join(display.home, 'pages')
+  mkdirSync(pages)
+  writeFileSync(join(pages, 'index.html'), PAGE)
+  process.env.VELLUMATE_RENDERER_PORT = String(await freePort())
+  await startRendererServer(pages)
+
+  desktop = createLinuxDesktop()
+  const bridge = startBridge(desktop)
+  await desktop.app.ready()
+  overlay = createOverlay({
+    desktop,
+    events: createPageEvents(bridge, () => overlay.getOverlayWindow()),
+    updates: { requestBackgroundUpdateCheck: () => {} },
+  })
+  overlay.setOverlayWindowProvider(() => {
+    const window = overlay.createOverlayWindow(DEFAULT_SETTINGS)
+    void loadWindow(window)
+    return window
+  })
+  const window = overlay.ensureOverlayWindow()!
+  await new Promise<void>((resolve) => void window.once('page-loaded', resolve))
+  await display.openTextField()
+  await expectFront('Another program')
+})
+afterAll(async () => {
+  await overlay?.getOverlayWindow()?.destroy()
+  stopRendererServer()
+  await display?.stop()
+})
+
+it('stands along the bottom of the screen with the focus, and gives the focus back as soon as it leaves', async () => {
+  expect(overlay.toggleOverlay(DEFAULT_SETTINGS)).toBe(true)
+  await expectOnScreen('1152×378 at 144,522')
+  await expectFront('Vellumate')
+  await wait(500)
+
+  expect(overlay.toggleOverlay(DEFAULT_SETTINGS)).toBe(false)
+  const start = performance.now()
+  await expectFront('Another program', SLIDE_MS - 80)
+  expect(performance.now() - start).toBeLessThan(SLIDE_MS)
+  expect(await onScreen()).not.toBe('hidden')
+  await expectOnScreen('hidden')
+  expect(await activeWindow()).toBe('Another program')
+})
+
+it('is all there or all gone after quick toggling', async () => {
+  for (const gap of [0, 5, 40, 150]) {
+    for (let i = 0; i < 5; i++) {
+      void overlay.showOverlay()
+      await wait(gap)
+      overlay.hideOverlay()
+      await wait(gap)
+    }
+    await expectOnScreen('hidden')
+    await expectFront('Another program')
+    void overlay.showOverlay()
+    await expectOnScreen('1152×378 at 144,522')
+    await expectFront('Vellumate')
+    overlay.hideOverlay()
+    await expectFront('Another program')
+  }
+})
+
+it('takes the shape of its panels and finds back to the shelf', async () => {
+  await overlay.showOnboardingPanel(DEFAULT_SETTINGS)
+  await expectOnScreen('1152×792 at 144,54')
+  await expectFront('Vellumate')
+  overlay.hideOverlay()
+  await expectFront('Another program')
+  await expectOnScreen('hidden')
+  await overlay.showOverlay()
+  await expectOnScreen('1152×792 at 144,54')
+  await overlay.restoreShelfBounds(DEFAULT_SETTINGS)
+  await expectOnScreen('1152×378 at 144,522')
+  await overlay.showAiResultPanel(DEFAULT_SETTINGS)
+  await expectOnScreen('760×680 at 340,110')
+  overlay.hideOverlay()
+  await expectOnScreen('hidden')
+  await expectFront('Another program')
+})
+
+it('comes at its shortcut, except while the shortcuts are paused', async () => {
+  const shortcuts = createGlobalShortcuts({ desktop, overlay })
+  const press = () => display.run('xdotool', 'key', 'ctrl+shift+v')
+  onTestFinished(async () => {
+    await shortcuts.pauseAllShortcuts()
+    overlay.hideOverlay()
+    await expectOnScreen('hidden')
+  })
+  expect((await shortcuts.registerAllShortcuts(getSettings())).overlay).toBe(true)
+  await press()
+  await expectOnScreen('1152×378 at 144,522')
+  await expectFront('Vellumate')
+  await wait(500)
+  await press()
+  await expectOnScreen('hidden')
+
+  await shortcuts.pauseAllShortcuts()
+  await shortcuts.reregisterShortcutIfLost()
+  await press()
+  await wait(100)
+  expect(overlay.isOverlayVisible()).toBe(false)
+  await shortcuts.resumeAllShortcuts()
+  await press()
+  await expectOnScreen('1152×378 at 144,522')
+})
+
+it('makes room for the settings at their keys, which also close them', async () => {
+  const settings = createSettingsWindow({ desktop, events: { toWindow: () => {} } })
+  settings.configureSettingsWindow(loadRendererRoute)
+  const shelf = overlay.getOverlayWindow()!
+  settings.attachSettingsShortcut(shelf, { beforeOpen: () => overlay.hideOverlay() })
+  await overlay.showOverlay()
+  await expectFront('Vellumate')
+  await display.run('xdotool', 'key', 'ctrl+comma')
+  await soon(async () => expect(await settings.getSettingsWindow()?.isVisible()).toBe(true))
+  await expectOnScreen('hidden')
+  await expectFront('Shelf')
+  await display.run('xdotool', 'key', 'ctrl+w')
+  await soon(async () => expect(settings.getSettingsWindow()).toBeNull())
+  await expectFront('Another program')
+})
+
+it('is there again after all that stands behind its window was killed', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  void overlay.showOverlay()
+  await wait(50)
+  const old = overlay.getOverlayWindow()
+  process.kill(Number(await display.run('pgrep', '-P', String(process.pid), 'vellumate')), 'SIGKILL')
+  await soon(async () => expect([null, old]).not.toContain(overlay.getOverlayWindow()))
+  expect(overlay.isOverlayVisible()).toBe(false)
+  expect(overlay.toggleOverlay(DEFAULT_SETTINGS)).toBe(true)
+  await expectOnScreen('1152×378 at 144,522')
+  await expectFront('Vellumate')
+})

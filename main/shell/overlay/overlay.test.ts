@@ -1,0 +1,273 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { DEFAULT_SETTINGS } from '../../../packages/shared/app-settings.ts'
+import { createMemoryDesktop } from '../../../platform/memory/memory-desktop.ts'
+import type { MemoryWindow } from '../../../platform/memory/memory-windows.ts'
+import { emptyDataFolder } from '../../../test/data-folder.ts'
+import { createOverlay } from './overlay.ts'
+
+emptyDataFolder()
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => void vi.useRealTimers())
+
+const SHELF = { width: 1152, height: 378, x: 144, y: 522 }
+const AWAY = { ...SHELF, y: 900 }
+const ONBOARDING = { width: 1152, height: 792, x: 144, y: 54 }
+const AI_PANEL = { width: 760, height: 680, x: 340, y: 110 }
+const SLIDE_MS = 400
+const pass = (ms = 0) => vi.advanceTimersByTimeAsync(ms)
+
+function setUp(platform: NodeJS.Platform = 'linux') {
+  const desktop = createMemoryDesktop({ info: { platform } })
+  const toOverlay = vi.fn()
+  const updates = { requestBackgroundUpdateCheck: vi.fn() }
+  const overlay = createOverlay({ desktop, events: { toOverlay }, updates })
+  overlay.setOverlayWindowProvider(() => {
+    const window = overlay.createOverlayWindow(DEFAULT_SETTINGS)
+    void window.loadUrl('http://localhost/')
+    return window
+  })
+  overlay.ensureOverlayWindow()
+  const told = () => toOverlay.mock.calls.splice(0).map((call) => call.join(' '))
+  return { desktop, overlay, updates, told, window: () => overlay.getOverlayWindow() as MemoryWindow }
+}
+
+it('slides the shelf in from the edge and out again, and gives the focus back at once', async () => {
+  const { desktop, overlay, updates, told, window } = setUp()
+  expect(window()).toMatchObject({ bounds: SHELF, visible: false, resizable: false })
+
+  expect(overlay.toggleOverlay(DEFAULT_SETTINGS)).toBe(true)
+  expect(overlay.isOverlayVisible()).toBe(true)
+  expect(told()).toEqual(['app:navigate /', 'overlay:visibility true'])
+  expect(updates.requestBackgroundUpdateCheck).toHaveBeenCalledOnce()
+  await pass()
+  expect(window()).toMatchObject({ bounds: AWAY, visible: true, focused: true })
+  await pass(192)
+  expect(window().bounds.y).toBeGreaterThan(560)
+  expect(window().bounds.y).toBeLessThan(575)
+  await pass(SLIDE_MS)
+  expect(window().bounds).toEqual(SHELF)
+
+  expect(overlay.toggleOverlay(DEFAULT_SETTINGS)).toBe(false)
+  expect(overlay.isOverlayVisible()).toBe(false)
+  await pass()
+  expect(window()).toMatchObject({ focused: false, visible: true })
+  // Hiding what is on its way out changes nothing.
+  overlay.hideOverlay()
+  expect(told()).toEqual(['overlay:visibility false'])
+  await pass(SLIDE_MS)
+  expect(window()).toMatchObject({ bounds: AWAY, visible: false })
+  expect(desktop.windows.all).toHaveLength(1)
+})
+
+it('is there and gone at once for users who want no animations', async () => {
+  const { desktop, overlay, window } = setUp()
+  desktop.screen.next = { ...desktop.screen.next, reducesMotion: true }
+  overlay.toggleOverlay(DEFAULT_SETTINGS)
+  await pass()
+  expect(window()).toMatchObject({ bounds: SHELF, visible: true, focused: true })
+  overlay.hideOverlay()
+  await pass()
+  expect(window()).toMatchObject({ bounds: AWAY, visible: false })
+})
+
+it('only takes the focus at a second press within half a second', async () => {
+  const { overlay, window } = setUp()
+  overlay.toggleOverlay(DEFAULT_SETTINGS)
+  await pass(300)
+  expect(overlay.toggleOverlay(DEFAULT_SETTINGS)).toBe(true)
+  await pass(SLIDE_MS)
+  expect(window()).toMatchObject({ bounds: SHELF, focused: true })
+})
+
+it('never stays half out, however shows and hides follow each other', async () => {
+  const { overlay, window } = setUp()
+  for (const gap of [0, 1, 17, 100, 250]) {
+    for (let i = 0; i < 4; i++) {
+      void overlay.showOverlay()
+      await pass(gap)
+      overlay.hideOverlay()
+      await pass(gap)
+    }
+    void overlay.showOverlay()
+    await pass(SLIDE_MS)
+    expect(window()).toMatchObject({ bounds: SHELF, visible: true })
+    overlay.hideOverlay()
+    await pass(SLIDE_MS)
+    expect(window().visible).toBe(false)
+  }
+})
+
+it('does not slide in again while it is there', async () => {
+  const { overlay, window } = setUp()
+  void overlay.showOverlay()
+  await pass(SLIDE_MS)
+  void overlay.showOverlay({ ...DEFAULT_SETTINGS, cardSize: 'small' })
+  await pass()
+  expect(window()).toMatchObject({ bounds: { ...SHELF, height: 310, y: 590 }, focused: true })
+})
+
+it('keeps the onboarding panel until its page leaves it', async () => {
+  const { overlay, window, told } = setUp()
+  void overlay.showOverlay()
+  await pass(100)
+  told()
+  void overlay.showOnboardingPanel(DEFAULT_SETTINGS)
+  await pass(SLIDE_MS)
+  expect(told()).toEqual(['app:navigate /', 'overlay:visibility true'])
+  expect(window()).toMatchObject({ bounds: ONBOARDING, visible: true, onTop: undefined })
+
+  overlay.hideOverlay()
+  await pass(SLIDE_MS)
+  expect(window()).toMatchObject({ bounds: { ...ONBOARDING, y: 900 }, visible: false })
+  void overlay.showOverlay()
+  await pass(SLIDE_MS)
+  expect(window().bounds).toEqual(ONBOARDING)
+
+  await overlay.restoreShelfBounds({})
+  expect(window()).toMatchObject({ bounds: SHELF, onTop: 'pop-up-menu' })
+})
+
+it('leaves a panel alone that is restored on its way out', async () => {
+  const { overlay, window } = setUp()
+  void overlay.showAiResultPanel(DEFAULT_SETTINGS)
+  await pass()
+  expect(window()).toMatchObject({ bounds: AI_PANEL, onTop: 'pop-up-menu' })
+  overlay.hideOverlay()
+  await pass(100)
+  const { y } = window().bounds
+  // The page closes its panel as soon as it hears that it is hidden.
+  await overlay.restoreShelfBounds(DEFAULT_SETTINGS)
+  expect(window().bounds).toMatchObject({ width: 760, y })
+  await pass(SLIDE_MS)
+  void overlay.showOverlay()
+  await pass(SLIDE_MS)
+  expect(window().bounds).toEqual(SHELF)
+})
+
+it('follows a changed layout in the shape it has, and shows nothing that is hidden', async () => {
+  const { overlay, window } = setUp()
+  const small = { ...DEFAULT_SETTINGS, cardSize: 'small' } as const
+  await overlay.repositionShelf(small)
+  expect(window()).toMatchObject({ visible: false, bounds: { ...SHELF, height: 310, y: 590 } })
+  // A slide under way ends where the shelf belongs now.
+  void overlay.showOverlay(small)
+  await pass(100)
+  void overlay.repositionShelf(DEFAULT_SETTINGS)
+  await pass(SLIDE_MS)
+  expect(window().bounds).toEqual(SHELF)
+
+  await overlay.showAiResultPanel(DEFAULT_SETTINGS)
+  await overlay.repositionShelf(small)
+  expect(window().bounds).toEqual(AI_PANEL)
+  overlay.hideOverlay()
+  await pass(SLIDE_MS)
+  await overlay.repositionShelf(small)
+  expect(window().visible).toBe(false)
+})
+
+it('comes up on the display where the pointer is', async () => {
+  const { desktop, overlay, window } = setUp()
+  const left = { x: -1280, y: 0, width: 1280, height: 800 }
+  const { displays, primary } = desktop.screen.next
+  desktop.screen.next = {
+    pointer: { x: -100, y: 10 },
+    displays: [...displays, { id: 2, bounds: left, workArea: left }],
+    primary,
+  }
+  void overlay.showOverlay()
+  await pass(SLIDE_MS)
+  expect(window().bounds).toEqual({ width: 1024, height: 378, x: -1152, y: 422 })
+})
+
+it('builds a window anew whose page was lost, three times in two minutes', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const { desktop, overlay, window } = setUp()
+  void overlay.showOverlay()
+  await pass(SLIDE_MS)
+  for (let i = 0; i < 3; i++) {
+    const lost = window()
+    lost.losePage()
+    expect(overlay.isOverlayVisible()).toBe(false)
+    await pass(1)
+    expect(lost.isDestroyed).toBe(true)
+    expect(window()).not.toBe(lost)
+  }
+  window().losePage('oom')
+  await pass(1000)
+  expect(window()).toBeNull()
+  // The next summon does it.
+  expect(overlay.toggleOverlay(DEFAULT_SETTINGS)).toBe(true)
+  await pass(SLIDE_MS)
+  expect(window()).toMatchObject({ bounds: SHELF, visible: true })
+
+  await pass(120_000)
+  window().losePage('clean-exit')
+  await pass(1)
+  expect(window()).toBeNull()
+  overlay.ensureOverlayWindow()
+  desktop.app.quit()
+  window().losePage()
+  await pass(1)
+  expect(window()).toBeNull()
+})
+
+it('replaces a window that draws nothing, at most once in 30 seconds', async () => {
+  const { desktop, overlay, window } = setUp()
+  await pass(1)
+  const stuck = window()
+  stuck.page = () => new Promise(() => {})
+  void overlay.showOverlay()
+  await pass(1499)
+  expect(window()).toBe(stuck)
+  await pass(1 + SLIDE_MS)
+  expect(stuck.isDestroyed).toBe(true)
+  expect(window()).toMatchObject({ bounds: SHELF, visible: true })
+
+  const next = window()
+  next.page = () => false
+  void overlay.showOverlay()
+  await pass(10_000)
+  expect(window()).toBe(next)
+  await pass(30_000)
+  void overlay.showOverlay()
+  await pass(SLIDE_MS)
+  expect(window()).not.toBe(next)
+  expect(desktop.windows.all).toHaveLength(1)
+})
+
+it('does nothing without a window', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const { overlay, told, window } = setUp()
+  await window().close()
+  overlay.setOverlayWindowProvider(() => {
+    overlay.createOverlayWindow(DEFAULT_SETTINGS)
+    throw new Error('no pages')
+  })
+  expect(overlay.toggleOverlay(DEFAULT_SETTINGS)).toBe(false)
+  await overlay.showOverlay()
+  await overlay.showAiResultPanel(DEFAULT_SETTINGS)
+  overlay.hideOverlay()
+  expect([window(), overlay.isOverlayVisible(), told()]).toEqual([null, false, []])
+})
+
+it('conceals the overlay on macOS instead of hiding it, and tries twice to bring it up', async () => {
+  const { desktop, overlay, window } = setUp('darwin')
+  const isVisible = vi.spyOn(window(), 'isVisible').mockResolvedValue(false)
+  void overlay.showOverlay()
+  await pass()
+  expect(window()).toMatchObject({ bounds: AWAY, opacity: 1, clickThrough: false, onTop: 'screen-saver' })
+  await pass(SLIDE_MS)
+  expect(window().bounds).toEqual(SHELF)
+
+  isVisible.mockResolvedValue(true)
+  overlay.hideOverlay()
+  await pass()
+  expect(window().clickThrough).toBe(true)
+  await pass(SLIDE_MS)
+  expect(window()).toMatchObject({ bounds: SHELF, opacity: 0, clickThrough: true, visible: true })
+  expect(desktop.calls.of('window.hide')).toEqual([])
+
+  void overlay.showAiResultPanel(DEFAULT_SETTINGS)
+  await pass()
+  expect(window()).toMatchObject({ bounds: AI_PANEL, opacity: 1, clickThrough: false, onTop: 'pop-up-menu' })
+})

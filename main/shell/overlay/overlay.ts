@@ -1,0 +1,235 @@
+import { type AppSettings, DEFAULT_SETTINGS } from '../../../packages/shared/app-settings.ts'
+import type { Desktop } from '../../../platform/desktop.ts'
+import { activeDisplay, type Bounds, type ScreenLook } from '../../../platform/screen.ts'
+import type { DesktopWindow } from '../../../platform/windows.ts'
+import type { PageEvents } from '../../services/page-events.ts'
+import { track } from '../../core/analytics.ts'
+import { getSettings } from '../../core/settings-store.ts'
+import { offScreen, panelBounds, type PanelKind, shelfBounds } from './overlay-geometry.ts'
+import { overlayLog } from '../../core/overlay-log.ts'
+import { conceal, reveal, summonOnMac } from './overlay-mac.ts'
+import { lockBounds, OverlayMotion } from './overlay-motion.ts'
+import { askWhetherPainted } from './overlay-paint-check.ts'
+import { OverlayWindow } from './overlay-window.ts'
+import type { Overlay, UpdateChecker } from '../../services/shell-services.ts'
+
+/** A second press this soon after a summon comes from impatience, not from the wish to close. */
+const SUMMON_GUARD_MS = 500
+const PAINT_REBUILD_SPACING_MS = 30_000
+
+export interface OverlayDeps {
+  desktop: Pick<Desktop, 'app' | 'screen' | 'windows'>
+  events: Pick<PageEvents, 'toOverlay'>
+  updates: Pick<UpdateChecker, 'requestBackgroundUpdateCheck'>
+}
+
+/** The shelf's window. What it is doing is known at once; where it stands follows as soon as the screen was asked. */
+export function createOverlay({ desktop, events, updates }: OverlayDeps): Overlay {
+  const { app, screen } = desktop
+  const { platform } = app.info
+  const isMac = platform === 'darwin'
+  const motion = new OverlayMotion(() => screen.lastLook.reducesMotion === true)
+  let isVisible = false
+  /** What the window has the shape of. A panel stays until its page leaves it, also while the overlay is hidden. */
+  let shape: 'shelf' | PanelKind = 'shelf'
+  /** Sliding out, or about to. */
+  let isLeaving = false
+  let lastSummonAt = -Infinity
+  let lastPaintRebuildAt = -Infinity
+  /** Counts shows, hides and panels: one that was overtaken while it asked for the screen ends there. */
+  let turn = 0
+
+  const overlayWindow = new OverlayWindow(desktop, () => {
+    takeTurn()
+    isVisible = false
+    shape = 'shelf'
+  })
+
+  function takeTurn(): number {
+    motion.cancel()
+    isLeaving = false
+    return ++turn
+  }
+
+  const completed = (settings: Partial<AppSettings>): AppSettings => ({ ...DEFAULT_SETTINGS, ...settings })
+  const look = (): Promise<ScreenLook> => screen.look().catch(() => screen.lastLook)
+  const activeWorkArea = async (): Promise<Bounds> => activeDisplay(await look()).workArea
+
+  async function summon(window: DesktopWindow, settings: AppSettings): Promise<void> {
+    const wasLeaving = isLeaving
+    const mine = takeTurn()
+    shape = 'shelf'
+    const seen = await look()
+    if (turn !== mine) return
+    const { workArea } = activeDisplay(seen)
+    const target = shelfBounds(settings, workArea)
+    const start = offScreen(target, settings, workArea)
+    if (isMac) {
+      await summonOnMac(window, start, target, seen)
+      if (turn !== mine) return
+    } else {
+      // The shelf may follow a panel that was hidden a moment ago.
+      void window.setAlwaysOnTop(true, 'pop-up-menu')
+      const { width, height } = window.bounds
+      // On its way out it turns back where it is, instead of blinking.
+      if (wasLeaving && width === start.width && height === start.height) Object.assign(start, window.bounds)
+      lockBounds(window, start)
+      void window.show()
+      void window.focus()
+    }
+    motion.slideIn(window, start, target)
+  }
+
+  async function applyShelfBounds(settings: Partial<AppSettings>): Promise<void> {
+    const window = overlayWindow.current
+    if (!window) return
+    shape = 'shelf'
+    // Touched on its way out it would flash up once more and take the focus back. The next show places it anyway.
+    if (isLeaving) return
+    void window.setAlwaysOnTop(true, 'pop-up-menu')
+    const mine = turn
+    const workArea = await activeWorkArea()
+    if (turn !== mine) return
+    const target = shelfBounds(settings, workArea)
+    if (!motion.redirect(offScreen(target, settings, workArea), target)) lockBounds(window, target)
+  }
+
+  async function placePanel(window: DesktopWindow, kind: PanelKind, settings: AppSettings): Promise<void> {
+    const mine = takeTurn()
+    const workArea = await activeWorkArea()
+    if (turn !== mine) return
+    const bounds = panelBounds(kind, settings, workArea)
+    const isForeground = isMac && kind !== 'settings'
+    void window.setAlwaysOnTop(kind === 'ai', 'pop-up-menu')
+    if (isForeground) void window.setOnAllWorkspaces(true)
+    if (isMac) conceal(window)
+    lockBounds(window, bounds)
+    void window.setClickThrough(false)
+    void window.show()
+    void window.focus()
+    if (isForeground) void window.moveToFront()
+    if (isMac) reveal(window, bounds, () => turn === mine)
+  }
+
+  async function showPanel(kind: PanelKind, settings: Partial<AppSettings>): Promise<void> {
+    const window = overlayWindow.ensure()
+    if (!window) return
+    // A window cannot change its layer in view: it would be seen at its old place once more.
+    if (!isMac && kind !== 'ai' && (shape === 'shelf' || shape === 'ai')) window.hide().catch(() => {})
+    shape = kind
+    isVisible = true
+    if (kind === 'onboarding') events.toOverlay('app:navigate', '/')
+    events.toOverlay('overlay:visibility', true)
+    await placePanel(window, kind, completed(settings))
+  }
+
+  async function showOverlay(given: Partial<AppSettings> = getSettings()): Promise<void> {
+    const window = overlayWindow.ensure()
+    if (!window) return
+    const settings = completed(given)
+    const wasVisible = isVisible
+    isVisible = true
+    lastSummonAt = performance.now()
+    events.toOverlay('app:navigate', '/')
+    events.toOverlay('overlay:visibility', true)
+    updates.requestBackgroundUpdateCheck()
+    void verifyOverlayPainted(window, settings)
+    void track({ type: 'overlay_open', platform })
+
+    if (shape === 'onboarding' || shape === 'settings') return placePanel(window, 'onboarding', settings)
+    if (!wasVisible || isMac) return summon(window, settings)
+    // It is there already: sliding in once more would only make it flicker.
+    void window.show()
+    void window.focus()
+    return applyShelfBounds(settings)
+  }
+
+  function hideOverlay(): void {
+    const window = overlayWindow.current
+    if (!window || !isVisible) return
+    isVisible = false
+    events.toOverlay('overlay:visibility', false)
+    // The paste keystroke comes before the slide has ended.
+    void window.yieldFocus()
+    if (isMac) void window.setClickThrough(true, true)
+    void track({ type: 'overlay_close', platform })
+    void leave(window)
+  }
+
+  async function leave(window: DesktopWindow): Promise<void> {
+    const mine = takeTurn()
+    isLeaving = true
+    const settings = completed(getSettings())
+    const panel = shape === 'shelf' ? null : window.bounds
+    const workArea = await activeWorkArea()
+    if (turn !== mine) return
+    const shelf = shelfBounds(settings, workArea)
+    motion.slideOut(window, offScreen(panel ?? shelf, settings, workArea), () => {
+      isLeaving = false
+      if (isMac) conceal(window, shelf)
+      else window.hide().catch(() => {})
+    })
+  }
+
+  function toggleOverlay(settings: AppSettings): boolean {
+    overlayLog('toggleOverlay fired')
+    if (!overlayWindow.isUsable) {
+      overlayLog('recreating window (lost/crashed)')
+      if (!overlayWindow.ensure()) return false
+    }
+    if (!isVisible) {
+      void showOverlay(settings)
+      return true
+    }
+    if (performance.now() - lastSummonAt < SUMMON_GUARD_MS) {
+      overlayLog('toggle ignored — within summon debounce window')
+      void overlayWindow.current?.focus()
+      return true
+    }
+    hideOverlay()
+    return false
+  }
+
+  /** A window whose page has stopped drawing is replaced. */
+  async function verifyOverlayPainted(window: DesktopWindow, settings: AppSettings): Promise<void> {
+    const answer = await askWhetherPainted(window)
+    if (answer === 'true' || window !== overlayWindow.current || !isVisible) return
+    const now = performance.now()
+    if (now - lastPaintRebuildAt < PAINT_REBUILD_SPACING_MS) {
+      overlayLog(`paint check failed (${answer}) but rebuild rate-limited`)
+      return
+    }
+    lastPaintRebuildAt = now
+    overlayLog(`paint check failed (${answer}); rebuilding overlay window`)
+    overlayWindow.discard()
+    const rebuilt = overlayWindow.ensure()
+    if (!rebuilt) return overlayLog('paint-rebuild: window recreation failed')
+    rebuilt.once('page-loaded', () => {
+      overlayLog('paint-rebuild: renderer reloaded, re-summoning')
+      void showOverlay(settings)
+    })
+  }
+
+  return {
+    setOverlayWindowProvider: (provider) => overlayWindow.setProvider(provider),
+    createOverlayWindow: (settings) => overlayWindow.create(shelfBounds(settings, screen.lastLook.primary.workArea)),
+    ensureOverlayWindow: () => overlayWindow.ensure(),
+    getOverlayWindow: () => overlayWindow.current,
+    isOverlayVisible: () => isVisible,
+    shelfDimensions: (settings, display = screen.lastLook.primary) => shelfBounds(settings, display.workArea),
+    onboardingPanelDimensions: (settings, display = screen.lastLook.primary) =>
+      panelBounds('onboarding', settings, display.workArea),
+    applyShelfBounds,
+    restoreShelfBounds: (settings) => applyShelfBounds(completed(settings)),
+    async repositionShelf(settings) {
+      if (shape === 'shelf') await applyShelfBounds(completed(settings))
+      else if (isVisible) await showPanel(shape === 'ai' ? 'ai' : 'settings', settings)
+    },
+    showSettingsPanel: (settings) => showPanel('settings', settings),
+    showOnboardingPanel: (settings) => showPanel('onboarding', settings),
+    showAiResultPanel: (settings) => showPanel('ai', settings),
+    showOverlay,
+    hideOverlay,
+    toggleOverlay,
+  }
+}

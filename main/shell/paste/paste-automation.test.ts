@@ -1,0 +1,47 @@
+import { expect, it, vi } from 'vitest'
+import { createMemoryDesktop } from '../../../platform/memory/memory-desktop.ts'
+import { emptyDataFolder } from '../../../test/data-folder.ts'
+import type { ToolAnswer } from '../../core/processes.ts'
+import { createPasteAutomation } from './paste-automation.ts'
+
+emptyDataFolder()
+
+function automation(platform: NodeJS.Platform, working: readonly string[]) {
+  const desktop = createMemoryDesktop()
+  const run = vi.fn(async (file: string): Promise<ToolAnswer> => ({
+    ok: working.includes(file),
+    stdout: Buffer.alloc(0),
+  }))
+  const events = { toOverlay: vi.fn(), toEveryWindow: vi.fn(), toWindow: vi.fn() }
+  return { desktop, run, events, paste: createPasteAutomation({ desktop, events, tools: { platform, run } }) }
+}
+
+it('tries the other tool of a Linux desktop, and tells the user once when none works', async () => {
+  const wayland = automation('linux', ['wtype'])
+  wayland.paste.simulatePaste()
+  await vi.waitFor(() => expect(wayland.run.mock.calls.map(([file]) => file)).toEqual(['xdotool', 'wtype']))
+  expect(wayland.events.toOverlay).not.toHaveBeenCalled()
+
+  const without = automation('linux', [])
+  without.paste.simulatePaste()
+  without.paste.simulatePaste()
+  await vi.waitFor(() => expect(without.run).toHaveBeenCalledTimes(4))
+  await vi.waitFor(() => expect(without.events.toOverlay).toHaveBeenCalledTimes(1))
+  expect(without.events.toOverlay).toHaveBeenCalledWith('paste:failed', expect.stringContaining('press Ctrl+V'))
+})
+
+it('sends nothing on macOS without the permission', () => {
+  const { desktop, run, events, paste } = automation('darwin', [])
+  desktop.app.trusted = false
+  paste.simulatePaste()
+  expect(run).not.toHaveBeenCalled()
+  expect(events.toOverlay).toHaveBeenCalledWith('paste:failed', expect.stringContaining('Accessibility'))
+})
+
+it('erases only what there is to erase', async () => {
+  const { run, paste } = automation('linux', ['xdotool'])
+  await paste.simulateBackspaces(0)
+  expect(run).not.toHaveBeenCalled()
+  await paste.simulateBackspaces(4)
+  expect(run).toHaveBeenCalledWith('xdotool', ['key', '--repeat', '4', 'BackSpace'], expect.anything())
+})

@@ -1,0 +1,165 @@
+import { setTimeout as wait } from 'node:timers/promises'
+import type { Desktop } from '../../../platform/desktop.ts'
+import type { PageEvents } from '../../services/page-events.ts'
+import { track } from '../../core/analytics.ts'
+import { markCrashSessionClean } from '../../core/crash-reporting.ts'
+import { systemTools, type Tools } from '../../core/processes.ts'
+import { overlayLog } from '../../core/overlay-log.ts'
+import type { PasteAutomation } from '../../services/shell-services.ts'
+
+const NOTICE_EVERY_MS = 60_000
+const TRUST_POLL_MS = 800
+const TRUST_GIVE_UP_MS = 120_000
+const LINUX_TOOL_MS = 1500
+/** A key still held down would turn the paste into another shortcut, our own among them. */
+const HELD_KEYS_STEP_MS = 25
+const HELD_KEYS_MS = 5000
+
+const HINTS: Partial<Record<NodeJS.Platform, string>> = {
+  darwin:
+    'Auto-paste needs Accessibility access — enable Vellumate in System Settings → Privacy & Security → Accessibility. Your clip is on the clipboard: press ⌘V.',
+  linux: 'Auto-paste needs xdotool (X11) or wtype (Wayland) installed. Your clip is on the clipboard: press Ctrl+V.',
+}
+const OTHER_HINT = 'Auto-paste failed — your clip is on the clipboard: press Ctrl+V.'
+
+/** Waits for held modifier keys, at most three times 50 ms, then presses Command and V. */
+const MAC_PASTE = `
+ObjC.import('CoreGraphics'); ObjC.import('Foundation');
+const wait = (s) => $.NSThread.sleepForTimeInterval(s);
+const held = () => $.CGEventSourceFlagsState($.kCGEventSourceStateHIDSystemState) & 0x1E0000;
+for (let i = 0; i < 3 && held(); i++) wait(0.05);
+wait(0.04);
+const source = $.CGEventSourceCreate($.kCGEventSourceStateCombinedSessionState);
+for (const down of [true, false]) {
+  const key = $.CGEventCreateKeyboardEvent(source, 9, down);
+  $.CGEventSetFlags(key, $.kCGEventFlagMaskCommand);
+  $.CGEventPost($.kCGSessionEventTap, key);
+}`
+
+const POWERSHELL = ['-NoProfile', '-NonInteractive', '-ExecutionPolicy', 'Bypass', '-Command']
+const sendKeys = (sleepMs: number, keys: string) => [
+  ...POWERSHELL,
+  `$shell = New-Object -ComObject WScript.Shell; Start-Sleep -Milliseconds ${sleepMs}; $shell.SendKeys('${keys}')`,
+]
+
+const MAC_PANES = [
+  'x-apple.systempreferences:com.apple.settings.PrivacySecurity.extension?Privacy_Accessibility',
+  'x-apple.systempreferences:com.apple.preference.security?Privacy_Accessibility',
+] as const
+
+export interface PasteAutomationDeps {
+  desktop: Pick<Desktop, 'app' | 'dialogs' | 'keyboard'>
+  events: PageEvents
+  tools?: Tools
+}
+
+export function createPasteAutomation({ desktop, events, tools = systemTools }: PasteAutomationDeps): PasteAutomation {
+  const { app, dialogs, keyboard } = desktop
+  const { platform, run } = tools
+  let lastNoticeAt = 0
+  let trustPoll: NodeJS.Timeout | undefined
+
+  async function pressPasteKeys(areKeysHeld: boolean): Promise<boolean> {
+    if (platform === 'darwin')
+      return (await run('/usr/bin/osascript', ['-l', 'JavaScript', '-e', MAC_PASTE], { limit: 3500 })).ok
+    if (platform === 'win32') return (await run('powershell.exe', sendKeys(120, '^v'), { limit: 2500 })).ok
+    // Lifts the held keys for the moment. Let go of in that very moment they would stay down, so it is the last resort.
+    const lifting = areKeysHeld ? ['--clearmodifiers'] : []
+    const byX11 = () => run('xdotool', ['key', ...lifting, 'ctrl+v'], { limit: LINUX_TOOL_MS })
+    const byWayland = () => run('wtype', ['-M', 'ctrl', '-k', 'v'], { limit: LINUX_TOOL_MS })
+    // Under Wayland xdotool can answer that all is well and reach no window.
+    const ways = process.env.WAYLAND_DISPLAY ? [byWayland, byX11] : [byX11, byWayland]
+    for (const press of ways) if ((await press()).ok) return true
+    console.warn(
+      '[paste-automation] Linux auto-paste needs xdotool (X11) or wtype (Wayland) installed; item was still copied to the clipboard.',
+    )
+    return false
+  }
+
+  /** Waits until the user has let go of the shortcut; true when keys are held all the same. */
+  async function waitForFreeKeys(): Promise<boolean> {
+    if (platform === 'darwin') return false // The script does it by itself.
+    const end = Date.now() + HELD_KEYS_MS
+    while (await keyboard.modifiersHeld().catch(() => false)) {
+      if (Date.now() > end) return true
+      await wait(HELD_KEYS_STEP_MS)
+    }
+    return false
+  }
+
+  async function paste(): Promise<void> {
+    if (await pressPasteKeys(await waitForFreeKeys())) return
+    overlayLog('simulatePaste failed: the keystroke could not be sent')
+    void track({ type: 'app_error', platform, code: 'paste_automation_failed' })
+    notifyPasteFailed()
+  }
+
+  async function simulatePaste(): Promise<void> {
+    if (platform === 'darwin' && !app.isTrusted(false)) {
+      overlayLog('simulatePaste skipped: Accessibility not granted')
+      notifyPasteFailed()
+      return
+    }
+    void track({ type: 'clipboard_paste', platform })
+    if (platform === 'darwin' || platform === 'win32' || platform === 'linux') await paste()
+  }
+
+  async function simulateBackspaces(count: number): Promise<void> {
+    if (!(count > 0)) return
+    const times = String(Math.trunc(count))
+    const script = `tell application "System Events" to repeat ${times} times\nkeystroke (ASCII character 127)\nend repeat`
+    if (platform === 'darwin') await run('/usr/bin/osascript', ['-e', script], { limit: 2500 })
+    else if (platform === 'win32') await run('powershell.exe', sendKeys(80, `{BACKSPACE ${times}}`), { limit: 3000 })
+    else await run('xdotool', ['key', '--repeat', times, 'BackSpace'], { limit: 2000 })
+  }
+
+  function notifyPasteFailed(now = Date.now()): void {
+    if (now - lastNoticeAt < NOTICE_EVERY_MS) return
+    lastNoticeAt = now
+    const hint = HINTS[platform] ?? OTHER_HINT
+    events.toOverlay('paste:failed', hint)
+    if (dialogs.noticesSupported) void dialogs.notify({ title: 'Vellumate — auto-paste failed', body: hint })
+  }
+
+  async function openMacAccessibilitySettings(): Promise<void> {
+    for (const pane of MAC_PANES) if ((await run('/usr/bin/open', [pane], { limit: 0 })).ok) return
+    void dialogs.openExternal(MAC_PANES[0])
+    const reveal =
+      'tell application "System Settings" to reveal anchor "Privacy_Accessibility" of pane id "com.apple.settings.PrivacySecurity.extension"'
+    await run('/usr/bin/osascript', ['-e', 'tell application "System Settings" to activate', '-e', reveal], {
+      limit: 0,
+    })
+  }
+
+  /** macOS lets a running program use the permission only after a restart. */
+  function watchAccessibilityThenRelaunch(): void {
+    if (platform !== 'darwin' || trustPoll || app.isTrusted(false)) return
+    const startedAt = Date.now()
+    trustPoll = setInterval(() => {
+      const isGranted = Date.now() - startedAt <= TRUST_GIVE_UP_MS && app.isTrusted(false)
+      if (!isGranted && Date.now() - startedAt <= TRUST_GIVE_UP_MS) return
+      clearInterval(trustPoll)
+      trustPoll = undefined
+      if (!isGranted) return
+      markCrashSessionClean()
+      app.relaunch()
+      app.exit(0)
+    }, TRUST_POLL_MS)
+  }
+
+  function requestMacAccessibilityPermission(): boolean {
+    if (app.isTrusted(false)) return true
+    const answer = app.isTrusted(true)
+    void openMacAccessibilitySettings()
+    watchAccessibilityThenRelaunch()
+    return answer
+  }
+
+  return {
+    simulatePaste,
+    simulateBackspaces,
+    notifyPasteFailed,
+    openMacAccessibilitySettings,
+    requestMacAccessibilityPermission,
+  }
+}

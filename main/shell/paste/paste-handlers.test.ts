@@ -1,0 +1,127 @@
+import { afterAll, beforeEach, expect, it, vi } from 'vitest'
+import { createMemoryDesktop } from '../../../platform/memory/memory-desktop.ts'
+import { AssetStore } from '../../capture/files/asset-store.ts'
+import { SharedClipboard } from '../../capture/clipboard/shared-clipboard.ts'
+import { resetSettings, updateSettings } from '../../core/settings-store.ts'
+import { libraryFolder, PIXEL, textClip } from '../../../test/library-fixture.ts'
+import { unsharedClips } from '../../sharing/share-sync.ts'
+import { createAccountlessSync } from '../../sync/accountless-sync.ts'
+import { CurrentClip } from './current-clip.ts'
+import { createForegroundPaste } from './foreground-paste.ts'
+import { createPasteHandlers } from './paste-handlers.ts'
+import type { Overlay } from '../../services/shell-services.ts'
+
+const folder = libraryFolder()
+const library = folder.open()
+afterAll(() => folder.remove())
+
+function shell() {
+  const desktop = createMemoryDesktop()
+  const overlay = { isOverlayVisible: vi.fn(() => true), hideOverlay: vi.fn() }
+  const pasteAutomation = { simulatePaste: vi.fn() }
+  const events = { toOverlay: vi.fn(), toEveryWindow: vi.fn(), toWindow: vi.fn() }
+  const deps = {
+    desktop,
+    events,
+    library,
+    clipboard: new SharedClipboard(desktop.clipboard),
+    syncEngine: createAccountlessSync({ library, assets: new AssetStore({ rootDir: folder.folder }) }),
+    sharing: unsharedClips,
+    overlay: overlay as unknown as Overlay,
+    pasteAutomation: pasteAutomation as never,
+    currentClip: new CurrentClip(),
+    noteLocalCopy: vi.fn(),
+  }
+  const read = async () => {
+    const snapshot = await desktop.clipboard.snapshot()
+    await desktop.clipboard.load(snapshot, ['text/plain', 'text/html'])
+    return snapshot
+  }
+  return { ...deps, overlay, pasteAutomation, read, deps, handlers: createPasteHandlers(deps) }
+}
+
+beforeEach(() => void resetSettings())
+
+it('pastes a clip, moves it to the front and sends the keys once the overlay is gone', async () => {
+  const { id } = library.upsertItem(textClip('first'))
+  library.upsertItem(textClip('second'))
+  const { handlers, read, overlay, pasteAutomation, currentClip, noteLocalCopy } = shell()
+  expect(await handlers.handleClipboardPaste(id)).toMatchObject({ id, copyCount: 2 })
+  expect((await read()).text()).toBe('first')
+  expect(library.getQuickPasteItems('recent')[0]?.id).toBe(id)
+  expect([overlay.hideOverlay, noteLocalCopy].map((call) => call.mock.calls.length)).toEqual([1, 1])
+  expect(currentClip.getCurrentClipboardId()).toBe(id)
+  expect(pasteAutomation.simulatePaste).not.toHaveBeenCalled()
+  await vi.waitFor(() => expect(pasteAutomation.simulatePaste).toHaveBeenCalled())
+
+  updateSettings({ closeOverlayOnPaste: false })
+  await handlers.handleClipboardPaste(id)
+  expect(overlay.hideOverlay).toHaveBeenCalledTimes(1)
+  expect(await handlers.handleClipboardPaste('gone')).toBeNull()
+})
+
+it('leaves the clipboard alone for a file that is nowhere any more, and says why', async () => {
+  const clip = library.upsertItem({ ...textClip('["/nowhere/report.pdf"]'), type: 'file' })
+  const { handlers, read, desktop } = shell()
+  expect(await handlers.handleClipboardPaste(clip.id)).toMatchObject({ copyCount: 1 })
+  expect((await read()).formats).toEqual([])
+  expect(desktop.calls.made.find(({ name }) => name === 'dialogs.notify')?.args[0]).toMatchObject({
+    title: 'Vellumate — file not available',
+  })
+})
+
+it('pastes several clips as one text, with what they say kept as text', async () => {
+  const ids = ['<b>one</b>', 'two'].map((text) => library.upsertItem(textClip(text)).id)
+  const picture = library.upsertItem({ type: 'image', content: PIXEL, preview: '[Image]', title: 'Image' }).id
+  const { handlers, read } = shell()
+  const answer = await handlers.handleClipboardPasteMany([...ids, 'gone', picture], '\n', false)
+  expect(answer).toEqual({ ok: true, text: '<b>one</b>\n\ntwo', count: 3 })
+  const html = (await read()).html()
+  expect(html).toContain('<p>&lt;b&gt;one&lt;/b&gt;</p><p>two</p>')
+  expect(html).toMatch(/<img src="data:image\//)
+  expect(await handlers.handleClipboardPasteMany(['gone'], undefined, true)).toMatchObject({ ok: false })
+})
+
+it('pastes pictures alone as files, and beside a text inside it, each of them', async () => {
+  const pictures = [PIXEL, `${PIXEL} `].map((content) => library.upsertItem({ type: 'image', content }).id)
+  const { handlers, read } = shell()
+  expect(await handlers.handleClipboardPasteMany(pictures, undefined, false)).toEqual({ ok: true, text: '', count: 2 })
+  expect((await read()).formats).toContain('text/uri-list')
+
+  const page = library.upsertItem({ type: 'html', content: `<img src="${PIXEL}"><img src="${PIXEL}">` }).id
+  const text = library.upsertItem(textClip('beside')).id
+  await handlers.handleClipboardPasteMany([page, text], undefined, false)
+  expect((await read()).html().match(/<img/g)).toHaveLength(2)
+})
+
+it('pastes no clip that was deleted meanwhile', async () => {
+  const { id } = library.upsertItem(textClip('thrown away'))
+  library.softDeleteItem(id)
+  const { deps, read } = shell()
+  expect(await createForegroundPaste(deps).pasteItemById(id)).toBe(false)
+  expect((await read()).formats).toEqual([])
+})
+
+it('quick paste follows the order of the shelf and keeps it', async () => {
+  const ids = ['x', 'y', 'z'].map((text) => library.upsertItem(textClip(text)).id)
+  const { deps, read, currentClip } = shell()
+  const paste = createForegroundPaste(deps)
+  paste.setQuickPasteVisibleOrder([ids[1]!, ids[0]!])
+  expect(await paste.performQuickPaste(2)).toBe(true)
+  expect((await read()).text()).toBe('x')
+  expect(currentClip.getCurrentClipboardId()).toBe(ids[0])
+  expect(library.getItem(ids[0]!)?.copyCount).toBe(1)
+  updateSettings({ quickPasteEnabled: false })
+  expect(await paste.performQuickPaste(1)).toBe(false)
+})
+
+it('keys pressed faster than programs paste still bring each its own clip', async () => {
+  const ids = ['x', 'y', 'z'].map((text) => library.upsertItem(textClip(text)).id)
+  const { deps, read, pasteAutomation } = shell()
+  const pasted: string[] = []
+  pasteAutomation.simulatePaste.mockImplementation(async () => void pasted.push((await read()).text()))
+  const paste = createForegroundPaste(deps)
+  await Promise.all(ids.map((id) => paste.pasteItemById(id)))
+  expect(pasted).toEqual(['x', 'y', 'z'])
+  expect(deps.events.toOverlay).toHaveBeenLastCalledWith('clipboard:new', expect.objectContaining({ id: ids[2] }))
+})

@@ -1,0 +1,137 @@
+/** Several clips as one thing to paste: files when all of them are files or pictures, else one rich text. */
+import type { ClipboardItem } from '../../../packages/shared/clip.ts'
+import type { IpcResult } from '../../../packages/shared/vellumate-api.ts'
+import { isDataUrl, toPlainText } from '../../capture/clipboard/html-text.ts'
+import { isImageFilePath } from '../../capture/files/file-clips.ts'
+import { inlineHtmlImages } from '../../capture/clipboard/remote-images.ts'
+import {
+  clipImageDataUrl,
+  compactImagesToHtml,
+  hasImageFileExtension,
+  imageClipToTempFile,
+  imgTagsHtml,
+  isBinaryPasteClip,
+  isVellumateAttachPlaceholderText,
+  shouldWriteFileObjects,
+} from '../../capture/clipboard/paste-several.ts'
+import { writeFilePaths, writeRich } from '../../capture/clipboard/write-clipboard.ts'
+import { getSettings } from '../../core/settings-store.ts'
+import { StorageSkippedError } from '../../sync/sync-engine.ts'
+import type { CoreServices } from '../../services/core-services.ts'
+import { fileClipNames } from './file-clip-names.ts'
+
+export interface GatherDeps extends Pick<CoreServices, 'library' | 'clipboard' | 'syncEngine'> {
+  notifySkip(message: string): void
+}
+
+interface Part {
+  text?: string
+  html: string
+}
+
+const NOTHING = { ok: false, error: 'Selected clips have no vellumate content' } as const
+
+const escapeHtml = (text: string) =>
+  text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;').replaceAll('"', '&quot;')
+const paragraph = (text: string) => `<p>${escapeHtml(text).replaceAll('\n', '<br>')}</p>`
+const isHtmlKind = ({ type }: ClipboardItem) => type === 'html' || type === 'richtext'
+const isPictureUrl = (text: string) => /^\s*data:image\//i.test(text)
+
+async function filesOfFileClip({ syncEngine, notifySkip }: GatherDeps, clip: ClipboardItem): Promise<string[]> {
+  try {
+    return await syncEngine.materializeFileClip(clip)
+  } catch (error) {
+    if (error instanceof StorageSkippedError) notifySkip(error.message)
+    else console.warn('[pasteMany] a file clip has no files here:', (error as Error).message)
+    return []
+  }
+}
+
+/** The picture's own file, in full size where that can be had, else one made of what the clip holds. */
+async function filesOf(deps: GatherDeps, clip: ClipboardItem): Promise<string[]> {
+  if (clip.type === 'file') return filesOfFileClip(deps, clip)
+  const { library, syncEngine } = deps
+  const isSmall = clip.type === 'image' && Boolean(clip.metadata.storagePath)
+  if (isSmall) await syncEngine.resolveFullResImage(clip)
+  const picture = (isSmall && library.getItemsByIds([clip.id])[0]) || clip
+  const path = await imageClipToTempFile({ ...picture, type: 'image', content: clipImageDataUrl(picture) ?? '' })
+  if (path) return [path]
+  console.warn('[pasteMany] a picture could not become a file')
+  return []
+}
+
+function namesPart(clip: ClipboardItem): Part | null {
+  const names = fileClipNames(clip).filter((name) => !hasImageFileExtension(name))
+  const text = names.map((name) => `📎 ${name}`).join('\n')
+  return text ? { text, html: paragraph(text) } : null
+}
+
+async function htmlPart(clip: ClipboardItem): Promise<Part | null> {
+  const text = toPlainText(clip)
+  if (isVellumateAttachPlaceholderText(text)) return null
+  return { ...(text && !isDataUrl(text) && { text }), html: await inlineHtmlImages(clip.content) }
+}
+
+/** How one clip appears in the rich text; `paths` are its files, undefined for a clip that stands for none. */
+async function richPart(clip: ClipboardItem, paths: readonly string[] | undefined): Promise<Part | null> {
+  if (isHtmlKind(clip)) return htmlPart(clip)
+  // A film or an archive would be read whole only to find that it is no picture.
+  const pictures = await compactImagesToHtml((paths ?? []).filter(isImageFilePath))
+  if (pictures) return { html: pictures }
+  if (clip.type === 'image') {
+    const picture = clipImageDataUrl(clip)
+    return picture ? { html: imgTagsHtml([picture]) } : null
+  }
+  if (clip.type === 'file') return namesPart(clip)
+  const text = toPlainText(clip)
+  if (!text || isVellumateAttachPlaceholderText(text)) return null
+  // A text that only looks like a picture's address to a machine goes as text like any other.
+  return isPictureUrl(text) ? { html: imgTagsHtml([text.trim()]) } : { text, html: paragraph(text) }
+}
+
+/** Puts the clips on the clipboard as one item, in their order. */
+export async function gatherClips(
+  deps: GatherDeps,
+  clips: readonly ClipboardItem[],
+  separator: string,
+): Promise<IpcResult<{ text: string; count: number }>> {
+  const { clipboard } = deps
+  const isText = (clip: ClipboardItem) => !isBinaryPasteClip(clip)
+  const texts = clips.filter((clip) => isText(clip) && !isVellumateAttachPlaceholderText(toPlainText(clip)))
+
+  const paths = new Set<string>()
+  const filesByClip = new Map<ClipboardItem, string[]>()
+  const isRepeat = new Set<ClipboardItem>()
+  for (const clip of clips) {
+    if (isText(clip)) continue
+    const files = await filesOf(deps, clip)
+    const added = files.filter((path) => !paths.has(path))
+    for (const path of added) paths.add(path)
+    filesByClip.set(clip, added)
+    if (files.length > 0 && added.length === 0) isRepeat.add(clip)
+  }
+
+  if (shouldWriteFileObjects(paths.size, texts.length)) {
+    await clipboard.alone(async () => {
+      await writeFilePaths(clipboard, [...paths])
+      await clipboard.takeNote()
+    })
+    return { ok: true, text: '', count: paths.size }
+  }
+
+  const parts: Part[] = []
+  for (const clip of clips) {
+    const part = isRepeat.has(clip) ? null : await richPart(clip, filesByClip.get(clip))
+    if (part) parts.push(part)
+  }
+  const text = parts.flatMap((part) => part.text ?? []).join(separator === '\n' ? '\n\n' : separator)
+  const html = parts.map((part) => part.html).join('')
+  console.log(`[pasteMany] rich text: ${text.length} characters, ${html.length} of HTML`)
+  if (!text.trim() && !html.trim()) return NOTHING
+  await writeRich(
+    clipboard,
+    { text: text || ' ', html: html || text },
+    { plainTextOnly: getSettings().pasteWithoutFormatting },
+  )
+  return { ok: true, text, count: clips.length }
+}

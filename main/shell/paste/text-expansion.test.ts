@@ -1,0 +1,66 @@
+import { beforeEach, expect, it, vi } from 'vitest'
+import { createMemoryDesktop } from '../../../platform/memory/memory-desktop.ts'
+import { emptyDataFolder } from '../../../test/data-folder.ts'
+import { SharedClipboard } from '../../capture/clipboard/shared-clipboard.ts'
+import { updateSettings } from '../../core/settings-store.ts'
+import { TriggerBuffer } from './expansion-triggers.ts'
+import { createTextExpansion } from './text-expansion.ts'
+
+emptyDataFolder()
+
+const snippets = [
+  { trigger: 'ig', body: 'short' },
+  { trigger: ' sig ', body: 'Best regards' },
+  { trigger: '.sig', body: 'dotted' },
+  { trigger: 'two words', body: 'never' },
+]
+
+it.each([
+  ['sig', 'Best regards'],
+  ['xsig', undefined],
+  ['(sig', 'Best regards'],
+  ['.sig', 'dotted'],
+  ['sign', undefined],
+])('reads %s as the trigger of %s', (typed, body) => {
+  const buffer = new TriggerBuffer()
+  buffer.setTriggers(snippets)
+  for (const character of typed) buffer.type(character)
+  expect(buffer.take()?.body).toBe(body)
+  expect(buffer.take()).toBeNull()
+})
+
+const LETTERS: Record<string, number> = { s: 31, i: 23, g: 34, j: 36, '\b': 14, ' ': 57, '\t': 15, '\n': 28 }
+
+beforeEach(() => {
+  updateSettings({ osTextExpansion: true })
+})
+
+async function typeInto(text: string, between?: (desktop: ReturnType<typeof createMemoryDesktop>) => void) {
+  const desktop = createMemoryDesktop()
+  const pasteAutomation = { simulateBackspaces: vi.fn(async () => {}), simulatePaste: vi.fn() }
+  const library = { listSnippets: () => snippets.map((snippet) => ({ ...snippet, id: '', name: '' }) as never) }
+  const clipboard = new SharedClipboard(desktop.clipboard)
+  createTextExpansion({ desktop, library, clipboard, pasteAutomation }).syncTextExpansion()
+  await vi.waitFor(() => expect(desktop.calls.made.some(({ name }) => name.endsWith('startHook'))).toBe(true))
+  const modifiers = { shift: false, control: false, alt: false, meta: false }
+  for (const character of text) {
+    desktop.keyboard.emit('keydown', { code: LETTERS[character]!, character: '', ...modifiers })
+    if (character === 'i') between?.(desktop)
+  }
+  return { desktop, pasteAutomation }
+}
+
+it('erases the trigger with its end and pastes the body with it', async () => {
+  const { desktop, pasteAutomation } = await typeInto('sij\bg ')
+  await vi.waitFor(() => expect(pasteAutomation.simulatePaste).toHaveBeenCalled())
+  expect(pasteAutomation.simulateBackspaces).toHaveBeenCalledWith(4)
+  const snapshot = await desktop.clipboard.snapshot()
+  await desktop.clipboard.load(snapshot, ['text/plain'])
+  expect(snapshot.text()).toBe('Best regards ')
+})
+
+it('forgets what was typed before a click', async () => {
+  const { pasteAutomation } = await typeInto('sig ', (desktop) => desktop.keyboard.emit('mousedown'))
+  await new Promise((resolve) => setTimeout(resolve, 20))
+  expect(pasteAutomation.simulateBackspaces).not.toHaveBeenCalled()
+})

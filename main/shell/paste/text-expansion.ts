@@ -1,0 +1,103 @@
+import type { HookedKey } from '../../../platform/keyboard.ts'
+import type { Desktop } from '../../../platform/desktop.ts'
+import type { SharedClipboard } from '../../capture/clipboard/shared-clipboard.ts'
+import { writeToClipboard } from '../../capture/clipboard/write-clipboard.ts'
+import { track } from '../../core/analytics.ts'
+import { addCrashBreadcrumb, isCrashSafeMode, recordError } from '../../core/crash-reporting.ts'
+import { getSettings } from '../../core/settings-store.ts'
+import type { ClipboardDatabase } from '../../library/clipboard-database.ts'
+import { characterOf, TriggerBuffer } from './expansion-triggers.ts'
+import type { PasteAutomation, TextExpansion } from '../../services/shell-services.ts'
+
+const IDLE_RESET_MS = 10_000
+/** Our own keystrokes come back through the hook for a moment. */
+const DEAF_AFTER_PASTE_MS = 250
+
+const BACKSPACE = 14
+const TERMINATORS: Record<number, string> = { 57: ' ', 28: '\n', 3612: '\n', 15: '\t' }
+/** Control, Shift, Alt and Meta on both sides, and Caps Lock. */
+const MODIFIERS = new Set([29, 3613, 42, 54, 56, 3640, 3675, 3676, 58])
+
+export interface TextExpansionDeps {
+  desktop: Pick<Desktop, 'keyboard'>
+  library: Pick<ClipboardDatabase, 'listSnippets'>
+  clipboard: SharedClipboard
+  pasteAutomation: Pick<PasteAutomation, 'simulatePaste' | 'simulateBackspaces'>
+}
+
+/** Replaces the triggers of snippets as they are typed, in any program. */
+export function createTextExpansion(deps: TextExpansionDeps): TextExpansion {
+  const { keyboard } = deps.desktop
+  const buffer = new TriggerBuffer()
+  let isPaused = true
+  let isExpanding = false
+  let isListening = false
+  let lastKeyAt = 0
+
+  async function expand(terminator: string): Promise<void> {
+    const found = buffer.take()
+    if (!found?.body) return
+    isExpanding = true
+    try {
+      // A tab would move the focus again.
+      const content = terminator === '\t' ? found.body : found.body + terminator
+      await writeToClipboard(deps.clipboard, { type: 'text', content }, { plainTextOnly: true })
+      await deps.pasteAutomation.simulateBackspaces(found.trigger.length + 1)
+      await deps.pasteAutomation.simulatePaste()
+      void track({ type: 'text_expansion_fired', platform: process.platform })
+      await new Promise((resolve) => setTimeout(resolve, DEAF_AFTER_PASTE_MS))
+    } catch (error) {
+      recordError('text-expansion:expand', error)
+    } finally {
+      isExpanding = false
+      buffer.clear()
+    }
+  }
+
+  function handleKey(key: HookedKey, now = Date.now()): void {
+    if (isPaused || isExpanding) return
+    if (now - lastKeyAt > IDLE_RESET_MS) buffer.clear()
+    lastKeyAt = now
+    if (MODIFIERS.has(key.code)) return
+    if (key.control || key.meta || key.alt) return buffer.clear()
+    if (key.code === BACKSPACE) return buffer.erase()
+    const terminator = TERMINATORS[key.code]
+    if (terminator) return void expand(terminator)
+    const character = characterOf(key)
+    if (character) buffer.type(character)
+    else buffer.clear()
+  }
+
+  async function startTextExpansion(): Promise<void> {
+    if (isListening && isPaused) addCrashBreadcrumb('app', 'text_expansion_resumed')
+    isPaused = false
+    buffer.clear()
+    if (isListening || isCrashSafeMode()) return
+    isListening = true
+    const stop = [keyboard.on('keydown', handleKey), keyboard.on('mousedown', buffer.clear)]
+    const started = await keyboard.startHook().catch((error: unknown) => {
+      recordError('text-expansion:start', error)
+      return false
+    })
+    if (started) return addCrashBreadcrumb('app', 'text_expansion_started')
+    console.warn('[text-expansion] typed keys cannot be watched here: OS-level expansion is disabled')
+    for (const end of stop) end()
+    isListening = false
+  }
+
+  /** The hook goes on running; what it tells is passed over. */
+  function stopTextExpansion(): void {
+    if (isListening && !isPaused) addCrashBreadcrumb('app', 'text_expansion_paused')
+    isPaused = true
+    buffer.clear()
+  }
+
+  return {
+    syncTextExpansion() {
+      if (!getSettings().osTextExpansion) return stopTextExpansion()
+      buffer.setTriggers(deps.library.listSnippets())
+      void startTextExpansion()
+    },
+    isTextExpansionAvailable: async () => !isCrashSafeMode() && (isListening || keyboard.hookAvailable()),
+  }
+}

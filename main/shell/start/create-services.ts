@@ -1,0 +1,85 @@
+import { join } from 'node:path'
+import type { Desktop } from '../../../platform/desktop.ts'
+import { appFolders } from '../../../platform/folders.ts'
+import type { Bridge } from '../../bridge/bridge-transport.ts'
+import { createPageEvents } from '../../services/page-events.ts'
+import { AssetStore } from '../../capture/files/asset-store.ts'
+import { ClipboardMonitor } from '../../capture/clipboard-monitor.ts'
+import { eraseFilesWithClips } from '../../capture/file-transfers.ts'
+import { ScreenRecordingWatcher, ScreenshotWatcher } from '../../capture/folder-watchers.ts'
+import { SharedClipboard } from '../../capture/clipboard/shared-clipboard.ts'
+import { aiComplete } from '../../library/ai/ai-complete.ts'
+import type { ClipboardDatabase } from '../../library/clipboard-database.ts'
+import { EmbeddingService } from '../../library/search/embedding-service.ts'
+import { imageCaptioner } from '../../library/ai/image-captioner.ts'
+import { searchContextEnricher } from '../../library/ai/search-context-enricher.ts'
+import { unsharedClips } from '../../sharing/share-sync.ts'
+import { createAccountlessSync } from '../../sync/accountless-sync.ts'
+import { createCaptionBackfill } from './account-tasks.ts'
+import type { CoreServices } from '../../services/core-services.ts'
+import { CurrentClip } from '../paste/current-clip.ts'
+import { createForegroundPaste } from '../paste/foreground-paste.ts'
+import { createGlobalShortcuts } from '../global-shortcuts.ts'
+import { createOverlay } from '../overlay/overlay.ts'
+import { createPasteAutomation } from '../paste/paste-automation.ts'
+import { createPasteHandlers } from '../paste/paste-handlers.ts'
+import { createPasteQueue } from '../paste/paste-queue.ts'
+import { createSettingsWindow } from '../settings-window.ts'
+import { createTextExpansion } from '../paste/text-expansion.ts'
+import { createTrayMenu } from '../tray.ts'
+import { createUpdateChecker } from '../update-checker.ts'
+
+/** Makes everything that runs from start to quit, and starts none of it. */
+export function createServices(desktop: Desktop, bridge: Bridge, library: ClipboardDatabase): CoreServices {
+  const updates = createUpdateChecker({ desktop })
+  const events = createPageEvents(bridge, () => overlay.getOverlayWindow())
+  const overlay = createOverlay({ desktop, events, updates })
+  const settingsWindow = createSettingsWindow({ desktop, events })
+  const shortcuts = createGlobalShortcuts({ desktop, overlay })
+  const pasteAutomation = createPasteAutomation({ desktop, events })
+
+  const assets = new AssetStore({ rootDir: join(appFolders().data, 'vellumate-assets') })
+  eraseFilesWithClips({ database: library, assetStore: assets })
+  const clipboard = new SharedClipboard(desktop.clipboard)
+  const cloud = {
+    aiComplete,
+    captionLater: (id: string) => imageCaptioner.enqueue(id),
+    searchContextLater: (id: string) => searchContextEnricher.enqueue(id),
+  }
+  const monitor = new ClipboardMonitor({ database: library, clipboard, assetStore: assets, cloud })
+  const syncEngine = createAccountlessSync({ library, assets })
+
+  const common = {
+    desktop,
+    events,
+    library,
+    clipboard,
+    syncEngine,
+    sharing: unsharedClips,
+    overlay,
+    pasteAutomation,
+    currentClip: new CurrentClip(),
+    // Copies of other devices, which must not replace a fresh local one, come with sync.
+    noteLocalCopy() {},
+  }
+  const foregroundPaste = createForegroundPaste(common)
+  const quickPaste = (id: string) => void foregroundPaste.pasteItemById(id, { bumpToFront: false })
+  const tray = createTrayMenu({ desktop, library, overlay, settingsWindow, updates, quickPaste })
+  return {
+    ...common,
+    monitor,
+    settingsWindow,
+    shortcuts,
+    updates,
+    tray,
+    foregroundPaste,
+    embeddingService: new EmbeddingService(library),
+    screenshotWatcher: new ScreenshotWatcher(desktop.clipboard),
+    screenRecordingWatcher: new ScreenRecordingWatcher(),
+    pasteHandlers: createPasteHandlers(common),
+    pasteQueue: createPasteQueue(foregroundPaste),
+    expansion: createTextExpansion({ desktop, library, clipboard, pasteAutomation }),
+    backfillCaptionMetadataToCloud: createCaptionBackfill({ library, syncEngine, events }),
+    syncTrayVisibility: (show) => (show ? tray.createTray() : tray.destroyTray()),
+  }
+}

@@ -1,0 +1,84 @@
+import { afterAll, beforeEach, expect, it, vi } from 'vitest'
+import type { ClipboardItem } from '../../../packages/shared/clip.ts'
+import { resetSettings, updateSettings } from '../../core/settings-store.ts'
+import { libraryFolder, PIXEL, textClip } from '../../../test/library-fixture.ts'
+import type { CoreServices } from '../../services/core-services.ts'
+import { CurrentClip } from '../paste/current-clip.ts'
+import { createCaptureHandler } from './event-wiring.ts'
+import { createApprovalWatch } from './sync-wiring.ts'
+
+const folder = libraryFolder()
+const library = folder.open()
+afterAll(() => folder.remove())
+beforeEach(() => void resetSettings())
+
+function capture() {
+  const events = { toOverlay: vi.fn(), toEveryWindow: vi.fn(), toWindow: vi.fn() }
+  const pushes = { scheduleSyncPush: vi.fn(), forget: vi.fn() }
+  const currentClip = new CurrentClip()
+  const services = {
+    library,
+    events,
+    currentClip,
+    syncEngine: { deleteItem: vi.fn() },
+    tray: { refreshTrayMenu: vi.fn() },
+    embeddingService: { scheduleIndex: vi.fn() },
+    noteLocalCopy: vi.fn(),
+  } as unknown as CoreServices
+  const handle = createCaptureHandler(services, pushes as never)
+  const copy = (content: string): ClipboardItem => {
+    const clip = library.upsertItem(textClip(content))
+    handle(clip)
+    return clip
+  }
+  return { handle, copy, events, currentClip, pushes }
+}
+
+it('smart mode takes back a copy that was replaced at once, but never an older clip or a pinned one', () => {
+  const old = library.upsertItem(textClip('an address kept for years'))
+  updateSettings({ captureMode: 'smart' })
+  const { copy, events } = capture()
+
+  const passing = copy('typed half')
+  copy('typed whole')
+  expect(library.getItem(passing.id)).toBeNull()
+  expect(events.toOverlay).toHaveBeenCalledWith('clipboard:deleted', [passing.id])
+
+  copy('an address kept for years')
+  const pinned = copy('something else')
+  library.togglePin(pinned.id)
+  copy('and another')
+  expect(library.getItem(old.id)).not.toBeNull()
+  expect(library.getItem(pinned.id)).not.toBeNull()
+})
+
+it('a source that becomes known late changes the clip and nothing else', () => {
+  updateSettings({ captureMode: 'smart' })
+  const { handle, copy, events, currentClip } = capture()
+  const first = copy('first copy')
+  updateSettings({ captureMode: 'automatic' })
+  const second = copy('second copy')
+  updateSettings({ captureMode: 'smart' })
+  events.toOverlay.mockClear()
+  handle(first, true)
+  expect(events.toOverlay.mock.calls).toEqual([['clipboard:updated', first]])
+  expect(currentClip.getCurrentClipboardId()).toBe(second.id)
+  expect(library.getItem(second.id)).not.toBeNull()
+})
+
+it('sends a picture to the shelf without its content', () => {
+  const { handle, events } = capture()
+  handle(library.upsertItem({ type: 'image', content: PIXEL }))
+  expect(events.toOverlay).toHaveBeenCalledWith(
+    'clipboard:new',
+    expect.objectContaining({ type: 'image', content: '' }),
+  )
+})
+
+it('tells of a device once, and again when it comes back', () => {
+  const fresh = createApprovalWatch()
+  const ask = (id: string) => ({ id, deviceName: id, approval: 'review' })
+  expect(fresh([ask('a'), ask('b'), { ...ask('c'), approval: 'sent' }])).toHaveLength(2)
+  expect(fresh([ask('a')])).toHaveLength(0)
+  expect(fresh([ask('a'), ask('b')]).map(({ id }) => id)).toEqual(['b'])
+})

@@ -1,0 +1,95 @@
+import { join } from 'node:path'
+import { appFolders } from '../../../platform/folders.ts'
+import { track } from '../../core/analytics.ts'
+import { addCrashBreadcrumb, recordError } from '../../core/crash-reporting.ts'
+import { ClipboardDatabase } from '../../library/clipboard-database.ts'
+import {
+  type DatabaseHealthResult,
+  ensureDatabaseHealthy,
+  isNativeModuleLoadError,
+  nativeSqliteLoadUserMessage,
+  runBackgroundIntegrityCheck,
+} from '../../library/upkeep/database-health.ts'
+import type { Desktop } from '../../../platform/desktop.ts'
+import { RESTORED_NOTICE } from './maintenance.ts'
+import { clearMarker, readMarker } from './one-time-tasks.ts'
+import { overlayConsoleLog } from '../../core/overlay-log.ts'
+import { tellStartFailed } from './start-failure.ts'
+
+const RESTORED =
+  'Your clipboard database had an integrity problem. Vellumate restored the most recent daily backup automatically — at most the last day of local-only clips may be missing. Synced clips re-download automatically.'
+const STARTED_FRESH =
+  'Your clipboard database was corrupted and no local backup was usable, so Vellumate started fresh. The damaged file was preserved next to the database. If you use cloud sync, your history will re-download automatically.'
+
+async function sayWhyNot(desktop: Desktop, error: unknown): Promise<void> {
+  const text = error instanceof Error ? error.message : String(error)
+  overlayConsoleLog(`step: database open FAILED: ${text}`)
+  recordError('database_open', error, { fatal: true, process: 'desktop-main' })
+  const message = isNativeModuleLoadError(error)
+    ? nativeSqliteLoadUserMessage(error)
+    : `Could not open the clipboard database.\n\n${text}`
+  await tellStartFailed(desktop, message)
+}
+
+/** A file that looks well from outside can still be damaged where opening it first looks. */
+async function openOrRestore(
+  path: string,
+  health: DatabaseHealthResult,
+  open: () => ClipboardDatabase,
+): Promise<ClipboardDatabase> {
+  try {
+    return open()
+  } catch (error) {
+    if (isNativeModuleLoadError(error)) throw error
+    overlayConsoleLog(`step: database did not open (${(error as Error).message}); looking into it`)
+    await runBackgroundIntegrityCheck(path, (restoredFrom) =>
+      Object.assign(health, restoredFrom ? { restoredFrom } : { unrecoverable: true }),
+    )
+    return open()
+  }
+}
+
+const pathOf = (databasePath: string) => databasePath || join(appFolders().data, 'vellumate.db')
+
+/** Checks the library's file, and brings back the newest backup of a damaged one. */
+export const checkLibrary = (databasePath: string): Promise<DatabaseHealthResult> =>
+  ensureDatabaseHealthy(pathOf(databasePath))
+
+/** Opens the library once it is checked; null when it can't be opened. */
+export async function openLibrary(
+  desktop: Desktop,
+  databasePath: string,
+  checked = checkLibrary(databasePath),
+): Promise<ClipboardDatabase | null> {
+  const path = pathOf(databasePath)
+  const health = await checked
+  let library: ClipboardDatabase
+  try {
+    library = await openOrRestore(path, health, () => new ClipboardDatabase(path, { secrets: desktop.secrets }))
+  } catch (error) {
+    await sayWhyNot(desktop, error)
+    return null
+  }
+  const restored = Boolean(health.restoredFrom)
+  const unrecoverable = Boolean(health.unrecoverable)
+  overlayConsoleLog(`step: db health check done (ok=${health.ok} restored=${restored} unrecoverable=${unrecoverable})`)
+  overlayConsoleLog('step: database opened')
+  addCrashBreadcrumb('database', restored ? 'restored_backup' : unrecoverable ? 'recovery_failed' : 'opened')
+
+  // A check in the background that failed has reported it, restarted the program and left word.
+  const earlier = readMarker(RESTORED_NOTICE)
+  clearMarker(RESTORED_NOTICE)
+  if (restored || unrecoverable || earlier) {
+    const isFresh = unrecoverable || earlier === 'unrecoverable'
+    const code = isFresh ? 'db_corrupt_unrecoverable' : 'db_restored_from_backup'
+    if (!earlier) void track({ type: 'app_error', platform: process.platform, code })
+    void desktop.dialogs.messageBox({
+      type: 'warning',
+      title: 'Vellumate database recovered',
+      message: 'Clipboard database recovered',
+      detail: isFresh ? STARTED_FRESH : RESTORED,
+      buttons: ['OK'],
+    })
+  }
+  return library
+}

@@ -1,0 +1,39 @@
+import type { AppSettings } from '../../../packages/shared/app-settings.ts'
+import type { CoreServices } from '../../services/core-services.ts'
+import type { ShortcutRegistration } from '../../services/shell-services.ts'
+
+type Services = Pick<CoreServices, 'desktop' | 'pasteAutomation'>
+
+/** Tells the user at start about keys that another program holds, and about a missing permission. */
+export function reportShortcuts(
+  { desktop, pasteAutomation }: Services,
+  settings: AppSettings,
+  { overlay, quickPaste }: ShortcutRegistration,
+): void {
+  const { app, dialogs } = desktop
+  const isMac = app.info.platform === 'darwin'
+  const notify = (title: string, body: string, onClick?: () => void) => {
+    if (dialogs.noticesSupported) void dialogs.notify({ title, body, onClick })
+  }
+
+  if (overlay) console.log('[startup] global shortcut registered:', settings.globalShortcut)
+  else {
+    console.error('[startup] global shortcut FAILED to register:', settings.globalShortcut)
+    const keys = settings.globalShortcut.replace('CommandOrControl', isMac ? 'Cmd' : 'Ctrl')
+    notify(
+      'Vellumate — shortcut unavailable',
+      `${keys} is in use by another app. Open Vellumate from the tray icon and pick a different shortcut in Settings → Clipboard.`,
+    )
+  }
+
+  if (!settings.quickPasteEnabled) return
+  if (quickPaste?.failed.length) console.warn('[startup] quick-paste shortcuts taken:', quickPaste.failed.join(', '))
+  else if (quickPaste?.ok)
+    console.log(`[startup] quick-paste shortcuts: ${settings.quickPasteAcceleratorPrefix}, ${quickPaste.ok} slots`)
+  if (isMac && !app.isTrusted(false))
+    notify(
+      'Vellumate — enable auto-paste',
+      'Click to open System Settings → Privacy & Security → Accessibility, then enable Vellumate.',
+      () => void pasteAutomation.openMacAccessibilitySettings(),
+    )
+}

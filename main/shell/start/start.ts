@@ -1,0 +1,242 @@
+/** From launch to a program that runs in the background: one line a step, in order. */
+import type { AppSettings } from '../../../packages/shared/app-settings.ts'
+import { legacyRetentionSetAt } from '../../../packages/shared/retention.ts'
+import type { Desktop } from '../../../platform/desktop.ts'
+import { appFolders, privateFolder } from '../../../platform/folders.ts'
+import type { DesktopWindow } from '../../../platform/windows.ts'
+import { type Bridge, startBridge } from '../../bridge/bridge-transport.ts'
+import { setOpenAtLogin } from '../../services/open-at-login.ts'
+import { loadRendererRoute, loadWindow, startRendererServer } from '../../bridge/page-server.ts'
+import { registerIpcHandlers } from '../../bridge/register-handlers.ts'
+import { createSettingsChanges } from '../../services/settings-changes.ts'
+import { configureMonitor } from '../../services/settings-effects.ts'
+import { registerClipMediaScheme } from '../../capture/sources/clip-media-scheme.ts'
+import { applyFastScreenshotCapture, isFastScreenshotCaptureActive } from '../../capture/folder-watchers.ts'
+import { track, trackLaunchLifecycle } from '../../core/analytics.ts'
+import { SIGN_IN_HOSTS } from '../../core/configuration.ts'
+import {
+  addCrashBreadcrumb,
+  installCrashHandlers,
+  isCrashSafeMode,
+  recordError,
+  setCrashReportingEnabled,
+  startCrashSession,
+} from '../../core/crash-reporting.ts'
+import { getSettings, updateSettings } from '../../core/settings-store.ts'
+import { startBackupSchedule } from '../../library/upkeep/backups.ts'
+import { RECENTLY_DELETED_DAYS } from '../../library/deletion/retention.ts'
+import { searchContextEnricher } from '../../library/ai/search-context-enricher.ts'
+import { answerLaunches, installLifeCycle, type Running } from './application-events.ts'
+import { captureShelf } from './capture-mode.ts'
+import type { CoreServices } from '../../services/core-services.ts'
+import { createServices } from './create-services.ts'
+import { wireEvents } from './event-wiring.ts'
+import { armMaintenance, checkIntegrity } from './maintenance.ts'
+import { serveClipMedia } from './media-service.ts'
+import { checkLibrary, openLibrary } from './open-library.ts'
+import { overlayConsoleLog } from '../../core/overlay-log.ts'
+import { captureReferralFromArgv, tryReferral } from '../../core/referral.ts'
+import { reportShortcuts } from './shortcut-notices.ts'
+import { tellStartFailed } from './start-failure.ts'
+
+const DAY_MS = 24 * 3_600_000
+const FIRST_SHOW_MS = 900
+const SHORTCUT_CHECK_MS = 5000
+
+/** The whole life of one launch; a second one of the same user only shows the first one's shelf. */
+export async function launch(desktop: Desktop, args = process.argv.slice(2)): Promise<void> {
+  const { app, media } = desktop
+  installCrashHandlers(app.info)
+  privateFolder(appFolders().data)
+  if (!(await app.lock(args))) return app.exit(0)
+  const running: Running = { timers: [] }
+  registerClipMediaScheme(media)
+  installLifeCycle(desktop, running)
+  const checked = checkLibrary(getSettings().databasePath) // The desktop takes some tenths of a second.
+  checked.catch(() => {}) // Who opens the library hears of it.
+  await app.ready()
+  overlayConsoleLog('step: whenReady entered')
+  try {
+    await startUp(desktop, running, args, checked)
+  } catch (error) {
+    const record = (failure: unknown) => recordError('startup', failure, { fatal: true, process: 'desktop-main' })
+    record(error)
+    // Some damage shows only when the library is used.
+    if (running.library) await checkIntegrity({ desktop, library: running.library }).catch(record)
+    // Half a program would do nothing but keep the next start from happening.
+    await tellStartFailed(desktop, `Something went wrong while it started.\n\n${(error as Error).message}`)
+    app.quit()
+  }
+}
+
+async function startUp(
+  desktop: Desktop,
+  running: Running,
+  args: readonly string[],
+  checked: ReturnType<typeof checkLibrary>,
+): Promise<void> {
+  const { app, windows, secrets } = desktop
+  const settings = await prepare(desktop, args)
+  const bridge = startBridge(desktop)
+  windows.setPageRules({
+    popupHosts: SIGN_IN_HOSTS,
+    permissions: ['clipboard-read', 'clipboard-sanitized-write', 'notifications', 'media'],
+  })
+
+  await secrets.open()
+  const library = await openLibrary(desktop, settings.databasePath, checked)
+  if (!library) return app.quit()
+  running.library = library
+  const services = Object.assign(running, createServices(desktop, bridge, library))
+  running.timers.push(startBackupSchedule(library))
+  tidyLibrary(services)
+
+  const pushes = wireEvents(services)
+  running.timers.push(() => pushes.stop())
+  startCapture(services, settings)
+  startServices(services, settings)
+  const window = openShelf(services, bridge, settings)
+  if (process.env.VELLUMATE_CAPTURE) {
+    console.log(`CAPTURE_SAVED:${await captureShelf(window, services.events)}`)
+    return app.quit()
+  }
+
+  await takeShortcuts(services, settings)
+  if (!settings.hasOnboarded) welcome(services)
+  running.timers.push(armMaintenance(services))
+  if (app.info.isPackaged) void setOpenAtLogin(desktop, settings.runOnStartup)
+  services.syncTrayVisibility(getSettings().showTrayIcon)
+  running.timers.push(watchSystem(services))
+  answerLaunches(desktop, services)
+  overlayConsoleLog('step: ready')
+}
+
+/** Everything before the library: pages, media, crash record. */
+async function prepare(desktop: Desktop, args: readonly string[]): Promise<AppSettings> {
+  const { app } = desktop
+  tryReferral(() => captureReferralFromArgv(args))
+  app.hideDock()
+  app.keepRunning()
+  void track({ type: 'app_launch', platform: app.info.platform, count: Math.round(Date.now() - app.info.startedAt) })
+  await startRendererServer()
+  serveClipMedia(desktop)
+  overlayConsoleLog('step: renderer server ready')
+
+  const settings = getSettings()
+  setCrashReportingEnabled(settings.sendCrashReports)
+  startCrashSession()
+  overlayConsoleLog('step: crash session started')
+  addCrashBreadcrumb('app', 'renderer_server_ready')
+  return settings
+}
+
+/** What older runs and versions have left to do in the library; all of it goes on in the background. */
+function tidyLibrary({ library, events }: CoreServices): void {
+  library.finishChanges().then(
+    (count) => count > 0 && events.toEveryWindow('clipboard:refresh'),
+    (error: Error) => overlayConsoleLog(`an unfinished change waits for the next start: ${error.message}`),
+  )
+  library.purgeExpiredDeletedLocal(RECENTLY_DELETED_DAYS).then(
+    (purged) => purged.length > 0 && overlayConsoleLog(`purged ${purged.length} expired trash items`),
+    (error: Error) => overlayConsoleLog(`trash purge failed: ${error.message}`),
+  )
+  trackLaunchLifecycle(library.countItemsSince(Date.now() - DAY_MS))
+  library.retryFailedThumbnails().catch((error: Error) => console.warn('[thumbnails] not tried again:', error.message))
+  library.backfillProvenance(() => library.backfillSearchContext((id) => searchContextEnricher.enqueue(id)))
+}
+
+function startCapture(services: CoreServices, settings: AppSettings): void {
+  const { monitor, screenshotWatcher, screenRecordingWatcher } = services
+  const setAt = legacyRetentionSetAt(settings)
+  if (setAt) updateSettings({ historyRetentionSetAt: setAt })
+  configureMonitor(monitor, settings)
+  monitor.start()
+  void monitor.runRetention()
+  monitor.reconcileStuckFileTransfers().then(
+    (count) => count > 0 && overlayConsoleLog(`reconciled ${count} stuck file transfer(s)`),
+    (error: Error) => overlayConsoleLog(`file-transfer reconciliation failed: ${error.message}`),
+  )
+
+  screenshotWatcher.setEnabled(settings.captureMacScreenshots)
+  void screenshotWatcher.start()
+  screenRecordingWatcher.setEnabled(settings.captureScreenRecordings)
+  void screenRecordingWatcher.start()
+  if (settings.fastScreenshotCapture)
+    void isFastScreenshotCaptureActive().then((active) => (active ? undefined : applyFastScreenshotCapture(true)))
+}
+
+function startServices({ embeddingService, syncEngine, updates }: CoreServices, settings: AppSettings): void {
+  syncEngine.cleanupManagedAssets().catch((error: Error) => console.warn('[assets] not tidied:', error.message))
+  if (settings.cloudSyncEnabled) void syncEngine.enable()
+  if (settings.checkForUpdatesAutomatically) updates.startUpdateChecker()
+
+  if (isCrashSafeMode()) return addCrashBreadcrumb('ai', 'embedding_disabled_safe_mode')
+  addCrashBreadcrumb('ai', 'embedding_init')
+  embeddingService.init().then(
+    () => addCrashBreadcrumb('ai', 'embedding_ready'),
+    (error: Error) => {
+      addCrashBreadcrumb('ai', 'embedding_unavailable')
+      console.warn('[semantic-search] local model unavailable:', error.message)
+    },
+  )
+}
+
+/** Answers the pages, then opens the shelf's window, hidden, so that the first summon finds it painted. */
+function openShelf(services: CoreServices, bridge: Bridge, settings: AppSettings): DesktopWindow {
+  const { monitor, overlay, settingsWindow, shortcuts, tray, expansion } = services
+  settingsWindow.applyNativeTheme(settings.theme)
+  settingsWindow.configureSettingsWindow(loadRendererRoute, () => void shortcuts.resumeAllShortcuts())
+  const changes = createSettingsChanges(services)
+  registerIpcHandlers(bridge, services, changes)
+  tray.setTrayCaptureHandlers({
+    pause: (until) => void changes.applyCapturePause(until),
+    resume: () => void changes.applyCapturePause(0),
+    keep: () => void monitor.keepCurrent(),
+  })
+  expansion.syncTextExpansion()
+
+  const open = (): DesktopWindow => {
+    const window = overlay.createOverlayWindow(getSettings())
+    settingsWindow.attachSettingsShortcut(window, { beforeOpen: () => overlay.hideOverlay() })
+    void loadWindow(window)
+    return window
+  }
+  overlay.setOverlayWindowProvider(open)
+  return open()
+}
+
+async function takeShortcuts(services: CoreServices, settings: AppSettings): Promise<void> {
+  const { events, shortcuts, foregroundPaste, pasteQueue } = services
+  shortcuts.setQuickPasteSlotHandler((slot) => void foregroundPaste.performQuickPaste(slot))
+  shortcuts.setPasteQueueNextHandler(
+    () => void pasteQueue.performPasteQueueNext().then((state) => events.toOverlay('queue:updated', state)),
+  )
+  reportShortcuts(services, settings, await shortcuts.registerAllShortcuts(settings))
+}
+
+/** The first start shows the shelf, so that the user has seen it once; later ones stay in the background. */
+function welcome({ overlay, events }: CoreServices): void {
+  setTimeout(() => {
+    const settings = updateSettings({ hasOnboarded: true })
+    // The page offers its tips from then on.
+    events.toEveryWindow('settings:changed', settings)
+    void overlay.showOverlay(settings)
+  }, FIRST_SHOW_MS)
+}
+
+/** Sleep, locks and new displays take shortcuts, connections and secrets away. */
+function watchSystem({ desktop, shortcuts, syncEngine, updates }: CoreServices): () => void {
+  const { screen, secrets } = desktop
+  const repair = () => void shortcuts.reregisterShortcutIfLost()
+  const wake = () => {
+    repair()
+    void secrets.refresh()
+    syncEngine.connectivityRestored()
+    updates.requestBackgroundUpdateCheck()
+  }
+  screen.on('resume', wake)
+  screen.on('unlock', wake)
+  screen.on('displays-changed', repair)
+  const timer = setInterval(repair, SHORTCUT_CHECK_MS)
+  return () => clearInterval(timer)
+}

@@ -1,0 +1,108 @@
+import { isCaptionableVisualClip } from '../../../packages/shared/clip-media.ts'
+import type { DeviceApproval, SyncState } from '../../../packages/shared/sync-records.ts'
+import { getSettings } from '../../core/settings-store.ts'
+import { toListItem } from '../../library/clips/clip-records.ts'
+import { imageCaptioner } from '../../library/ai/image-captioner.ts'
+import { createAccountTasks } from './account-tasks.ts'
+import type { CoreServices } from '../../services/core-services.ts'
+
+const SKIP_NOTICE_MS = 15_000
+/** A burst of clips from the cloud ends in one retention pass. */
+const POST_SYNC_RETENTION_MS = 1500
+
+/** Tells of clips that stay on this device: the first at once, later ones together. */
+function createSkipNotice(notify: (title: string, body: string) => void) {
+  let lastAt = 0
+  let untold: string[] = []
+  return (reason: string, now = Date.now()) => {
+    untold.push(reason)
+    if (now - lastAt <= SKIP_NOTICE_MS) return
+    lastAt = now
+    const body =
+      untold.length === 1
+        ? `A clip wasn't synced (${reason}). It's kept on this device only.`
+        : `${untold.length} clips weren't synced — kept on this device only.`
+    notify('Vellumate — sync skipped', body)
+    untold = []
+  }
+}
+
+/** Requests of other devices that the user has not been told of yet. */
+export function createApprovalWatch() {
+  let seen = new Set<string>()
+  return (pending: readonly DeviceApproval[]): DeviceApproval[] => {
+    const fresh = pending.filter(({ id, approval }) => approval === 'review' && !seen.has(id))
+    // One that leaves and comes back is told of again.
+    seen = new Set(pending.filter(({ id }) => seen.has(id) || fresh.some((one) => one.id === id)).map(({ id }) => id))
+    return fresh
+  }
+}
+
+export function wireSync(services: CoreServices): void {
+  const { desktop, events, syncEngine, monitor, overlay, tray } = services
+  const { dialogs } = desktop
+  const tellSkipped = createSkipNotice((title, body) => {
+    if (dialogs.noticesSupported) void dialogs.notify({ title, body })
+  })
+  const freshApprovals = createApprovalWatch()
+  let retentionTimer: NodeJS.Timeout | undefined
+  let deleted: string[] = []
+  let retentionMirroredFor: string | null = null
+
+  function mirrorRetention({ enabled, userId }: SyncState): void {
+    if (!enabled || !userId || userId === retentionMirroredFor) return
+    retentionMirroredFor = userId
+    const {
+      historyRetentionDays: maxDays,
+      historyRetentionCount: maxCount,
+      historyRetentionSetAt: setAt,
+    } = getSettings()
+    if (setAt) void syncEngine.pushRetentionConfig({ maxDays, maxCount, setAt })
+  }
+
+  syncEngine.setCallbacks({
+    remoteItem(clip) {
+      events.toOverlay('clipboard:new', toListItem(clip))
+      if (clip.type === 'image' || isCaptionableVisualClip(clip)) imageCaptioner.enqueue(clip.id)
+      clearTimeout(retentionTimer)
+      retentionTimer = setTimeout(() => void monitor.runRetention(), POST_SYNC_RETENTION_MS)
+      tray.refreshTrayMenu()
+    },
+    remoteRefresh() {
+      events.toOverlay('clipboard:refresh')
+      tray.refreshTrayMenu()
+    },
+    remoteDelete(ids) {
+      if (ids.length === 0) return
+      const isFirst = deleted.length === 0
+      deleted = deleted.concat(ids)
+      if (!isFirst) return
+      setImmediate(() => {
+        events.toOverlay('clipboard:deleted', deleted)
+        deleted = []
+        tray.refreshTrayMenu()
+      })
+    },
+    remoteCollections: () => events.toEveryWindow('collections:updated'),
+    remoteSnippets: () => events.toEveryWindow('snippets:updated'),
+    skipped(skip) {
+      events.toOverlay('sync:skipped', { reason: skip.reason })
+      tellSkipped(skip.reason)
+    },
+    fileProgress: (progress) => events.toOverlay('file:progress', progress),
+    captureRulesApplied: (rules) => monitor.setIgnoreSettings(rules),
+    state(state) {
+      events.toEveryWindow('sync:state', state)
+      mirrorRetention(state)
+      for (const { deviceName } of freshApprovals(state.pendingDeviceApprovals))
+        void dialogs.notify({
+          title: 'Vellumate — approve a new device?',
+          body: state.deviceRequestFlood
+            ? 'Several devices are asking for your encryption key at once. Open Vellumate to decline them.'
+            : `${deviceName} wants to decrypt your synced clipboard. Open Vellumate to review it.`,
+          onClick: () => void overlay.showOverlay(getSettings()),
+        })
+    },
+    accountRead: createAccountTasks(syncEngine),
+  })
+}

@@ -1,0 +1,174 @@
+import { memo, useMemo, useRef, type FocusEvent, type MouseEvent } from 'react'
+import { CARD_SIZES, type CardSize } from '../../../packages/shared/app-constants.ts'
+import type { ClipboardListItem } from '../../../packages/shared/clip.ts'
+import { useAppStore } from '../../store/app-store.ts'
+import { useFileProgressStore } from '../../store/progress-stores.ts'
+import { classNames } from '../../ui/class-names.ts'
+import { CheckIcon, CopyIcon, LockIcon } from '../../ui/icons.tsx'
+import { useArrivalShimmer } from './arrival.ts'
+import { openAddress } from './card-actions.ts'
+import { CardBody } from './card-body.tsx'
+import { handleDragStart } from './card-drag.ts'
+import { cardFacts, clipTypeLabel, isPicturePending } from './card-facts.ts'
+import { CardHeader, OnClipboardStrip } from './card-header.tsx'
+import { previewLines } from './card-layout.ts'
+import { CardMeta, cardMetaOf, metaHasPlace } from './card-meta.tsx'
+import { ClipBoundary } from './clip-boundary.tsx'
+import { endClipDrag } from './clip-drag.ts'
+import { fileTransferView } from './file-transfer.ts'
+import { useHoverReveal } from './secret-reveal.ts'
+import { completeClips } from './whole-clips.ts'
+import { isCaptureGhost } from '../../store/capture-placeholder.ts'
+import './clip-card.css'
+
+/** The keys held with a click. */
+export interface SelectFlags {
+  /** Ctrl or Cmd. */
+  multi: boolean
+  /** Shift. */
+  range: boolean
+}
+
+export interface ClipboardCardProps {
+  item: ClipboardListItem
+  cardSize: CardSize
+  isSelected: boolean
+  isMultiSelected: boolean
+  isOnClipboard: boolean
+  isDuplicate: boolean
+  /** 1 to 10 for a clip that a quick-paste shortcut pastes. */
+  quickPasteSlot?: number
+  copyOnClick: boolean
+  pasteOnClick: boolean
+  /** The second visual style. */
+  v2: boolean
+  onSelect: (id: string, flags: SelectFlags) => void
+  onCopy: (id: string) => void
+  onPaste: (id: string) => void
+  onContextMenu: (id: string, event: MouseEvent) => void
+}
+
+/** The clip that a double click began on: a copy moves it to the top, and its neighbour is under the second press. */
+let pressedId: string | null = null
+
+function pointerHandlers(props: ClipboardCardProps) {
+  const { item, isSelected, copyOnClick, pasteOnClick, onSelect, onCopy, onPaste } = props
+  return {
+    onClick(event: MouseEvent) {
+      if (event.detail > 1) return
+      pressedId = item.id
+      const flags = { multi: event.ctrlKey || event.metaKey, range: event.shiftKey }
+      onSelect(item.id, flags)
+      if (flags.multi || flags.range || isCaptureGhost(item)) return
+      if (pasteOnClick) onPaste(item.id)
+      else if (copyOnClick) onCopy(item.id)
+    },
+    onDoubleClick() {
+      // Where a click pastes, the first of the two has done it.
+      if (!pasteOnClick) onPaste(pressedId ?? item.id)
+    },
+    onFocus(event: FocusEvent) {
+      const byTab = event.currentTarget === event.target && event.target.matches(':focus-visible')
+      // Enter pastes what is selected: the card that Tab reached, unless several are.
+      if (!byTab || isSelected || useAppStore.getState().selectedIds.size > 0) return
+      onSelect(item.id, { multi: false, range: false })
+    },
+  }
+}
+
+function cardName(item: ClipboardListItem, isHidden: boolean, isOnClipboard: boolean): string {
+  const said = isHidden ? 'sensitive' : item.title || item.preview.slice(0, 80)
+  return [clipTypeLabel(item), said, item.sourceApp && `from ${item.sourceApp}`, isOnClipboard && 'on the clipboard']
+    .filter(Boolean)
+    .join(', ')
+}
+
+/** One clip on the shelf. */
+export const ClipboardCard = memo(function ClipboardCard(props: ClipboardCardProps) {
+  const { item, cardSize, isSelected, isMultiSelected, isOnClipboard, isDuplicate, v2 } = props
+  const card = useRef<HTMLDivElement>(null)
+  const { metadata, type } = item
+  const isGhost = isCaptureGhost(item)
+  const isSecret = metadata.sensitive === true
+  const isRevealed = useAppStore((state) => isSecret && isSelected && state.revealSensitive)
+  const fileProgress = useFileProgressStore((state) => (type === 'file' ? state.byId[item.id] : undefined))
+  const isPointedAt = useHoverReveal(card, item.id, isSecret)
+  const shimmers = useArrivalShimmer(item, isPicturePending(item))
+
+  const facts = useMemo(() => cardFacts(item), [item])
+  const meta = useMemo(() => cardMetaOf(item), [item])
+  const transfer = useMemo(
+    () => (type === 'file' ? fileTransferView(metadata, fileProgress) : null),
+    [type, metadata, fileProgress],
+  )
+  const lines = previewLines(cardSize, {
+    picture: facts.body !== 'text',
+    title: facts.title !== null,
+    actions: type === 'url' || facts.address !== null,
+    metaLines: metaHasPlace(meta) ? 2 : 1,
+    strip: isOnClipboard,
+  })
+
+  return (
+    // The shelf's own keys work the card.
+    // oxlint-disable-next-line jsx-a11y/click-events-have-key-events
+    <div
+      ref={card}
+      role="button"
+      tabIndex={0}
+      data-clip-card=""
+      aria-pressed={isMultiSelected}
+      aria-current={isSelected || undefined}
+      aria-label={cardName(item, isSecret && !isRevealed, isOnClipboard)}
+      className={classNames(
+        'clip-card',
+        `clip-card-${cardSize}`,
+        isSelected && 'clip-card-selected',
+        isMultiSelected && 'clip-card-marked',
+        isOnClipboard && v2 && 'clip-card-next',
+        isDuplicate && 'clip-card-duplicate',
+        isGhost && 'clip-card-ghost',
+        isSecret && !isRevealed && !isPointedAt && 'clip-card-secret',
+      )}
+      style={CARD_SIZES[cardSize]}
+      draggable={!isGhost}
+      onPointerDown={() => void completeClips([item.id])}
+      onDragStart={(event) => handleDragStart(item, event)}
+      onDragEnd={endClipDrag}
+      onContextMenu={(event) => props.onContextMenu(item.id, event)}
+      {...pointerHandlers(props)}
+    >
+      {isOnClipboard && <OnClipboardStrip formats={metadata.clipboardFormats} v2={v2} />}
+      <CardHeader
+        item={item}
+        cardSize={cardSize}
+        quickPasteSlot={props.quickPasteSlot}
+        code={facts.isCode ? (facts.text ?? '') : ''}
+      />
+      <div className="card-well">
+        {isDuplicate && (
+          <span className="card-badge">
+            <CopyIcon size={10} strokeWidth={2.2} />
+            Duplicate
+          </span>
+        )}
+        {isSecret && (
+          <span className="card-badge card-badge-end">
+            <LockIcon size={10} strokeWidth={2.2} />
+            Sensitive
+          </span>
+        )}
+        <ClipBoundary>
+          <CardBody item={item} cardSize={cardSize} facts={facts} lines={lines} transfer={transfer} />
+        </ClipBoundary>
+        <CardMeta {...meta} compact={type === 'file'} onUrlClick={() => openAddress(meta.url ?? '')} />
+      </div>
+      {isMultiSelected && (
+        <span className="card-check">
+          <CheckIcon size={14} strokeWidth={2.6} />
+        </span>
+      )}
+      {shimmers && <span className="card-shimmer" />}
+    </div>
+  )
+})

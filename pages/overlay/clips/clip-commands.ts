@@ -1,0 +1,38 @@
+import type { ClipboardItem } from '../../../packages/shared/clip.ts'
+import { core, errorText } from '../../bridge/vellumate.ts'
+import { useAppStore } from '../../store/app-store.ts'
+import { copyFeedback } from './copy-feedback.ts'
+import { interpretSeparator } from '../../ui/paste-separator.ts'
+
+const store = useAppStore
+
+/** A clip that was used moves to its new place on the shelf; false when the core no longer had it. */
+export function showAsUsed(clip: ClipboardItem | null): boolean {
+  if (clip) store.getState().prependItem(clip)
+  return clip !== null
+}
+
+export async function pasteClip(id: string) {
+  showAsUsed(await core().clipboard.paste(id))
+}
+
+export async function copyClip(id: string) {
+  if (showAsUsed(await core().clipboard.copy(id))) copyFeedback()
+}
+
+/** Pastes or copies clips as one text or list; a failure is said, and leaves them selected for another try. */
+export async function writeTogether(ids: readonly string[], paste: boolean): Promise<boolean> {
+  const { settings, clearSelection, setToast } = store.getState()
+  const separator = interpretSeparator(settings?.multiPasteSeparator)
+  const failure = paste ? 'The clips could not be pasted' : 'The clips could not be copied'
+  const answer = await core()
+    .clipboard.pasteMany([...ids], separator, paste)
+    .catch((error: unknown) => ({ ok: false as const, error: errorText(error, failure) }))
+  if (answer.ok) clearSelection()
+  else setToast({ message: answer.error || failure })
+  return answer.ok
+}
+
+export async function copyTogether(ids: readonly string[]) {
+  if (await writeTogether(ids, false)) copyFeedback(`${ids.length} clips copied to clipboard`)
+}

@@ -1,0 +1,219 @@
+import { afterEach, describe, expect, test, vi } from 'vitest'
+import { installBridgeHere, PageCore, type CoreOptions } from '../../../test/page-core.ts'
+import { sampleClips } from '../../../test/sample-library.ts'
+import { INITIAL_FIRST_ITEM_INDEX, useAppStore } from '../../store/app-store.ts'
+import { createClipList } from './clipboard-data.ts'
+import { deleteWithUndo, flushPendingDelete } from './pending-delete.ts'
+import { clearResultCache } from './result-cache.ts'
+
+const store = useAppStore
+const fresh = store.getInitialState()
+const ids = () => store.getState().items.map((item) => item.id)
+const clipIds = (from: number, to: number) => Array.from({ length: to - from }, (_, place) => `clip-${from + place}`)
+
+let stop = () => {}
+afterEach(() => {
+  flushPendingDelete()
+  stop()
+  vi.useRealTimers()
+  store.setState(fresh, true)
+  clearResultCache()
+})
+
+async function startList(options: CoreOptions = {}) {
+  const core = new PageCore({ clips: sampleClips(600), ...options })
+  const push = installBridgeHere(core)
+  const list = createClipList()
+  stop = list.start()
+  const settled = () => vi.waitFor(() => expect(store.getState().isLoading).toBe(false), { interval: 5 })
+  await settled()
+  return { core, push, list, settled }
+}
+
+describe('paging', () => {
+  test('slides a window of 250 clips down the results and back without losing one', async () => {
+    const { list } = await startList()
+    for (let page = 0; page < 4; page++) await list.loadMore()
+    expect(ids()).toEqual(clipIds(0, 250))
+    expect(store.getState()).toMatchObject({ firstItemIndex: INITIAL_FIRST_ITEM_INDEX, hasNewer: false })
+
+    await list.loadMore()
+    expect(ids()).toEqual(clipIds(50, 300))
+    expect(store.getState()).toMatchObject({ firstItemIndex: INITIAL_FIRST_ITEM_INDEX + 50, hasNewer: true })
+
+    await list.loadNewer()
+    expect(ids()).toEqual(clipIds(0, 250))
+    expect(store.getState()).toMatchObject({ firstItemIndex: INITIAL_FIRST_ITEM_INDEX, hasNewer: false })
+    expect(store.getState().hasMore).toBe(true)
+  })
+
+  test('finds every clip again after copies arrived while it was scrolled', async () => {
+    const { core, push, list } = await startList()
+    for (let page = 0; page < 7; page++) await list.loadMore()
+    expect(ids()).toEqual(clipIds(150, 400))
+    for (let place = 0; place < 3; place++) {
+      const clip = { ...sampleClips(1)[0]!, id: `new-${place}`, createdAt: Date.now() + place }
+      core.clips = [clip, ...core.clips]
+      push('clipboard:new', clip)
+    }
+    expect(ids()).toEqual(clipIds(150, 400))
+    for (let page = 0; page < 4; page++) await list.loadNewer()
+    expect(ids()).toEqual(['new-2', 'new-1', 'new-0', ...clipIds(0, 247)])
+  })
+
+  test('a page that arrives after its first page was replaced leaves no gap', async () => {
+    const { core, push, list, settled } = await startList()
+    let answer = () => {}
+    core.answers['clipboard:search'] = async (_filters, limit = 50, offset = 0) => {
+      if (offset > 0) await new Promise<void>((resolve) => (answer = resolve))
+      return core.clips.slice(offset, offset + limit)
+    }
+    const paging = list.loadMore()
+    await vi.waitFor(() => expect(core.callsOf('clipboard:search')).toHaveLength(2))
+    core.clips = core.clips.slice(20)
+    push('clipboard:refresh')
+    await vi.waitFor(() => expect(ids()).toEqual(clipIds(20, 70)))
+    answer()
+    await paging
+    await settled()
+    expect(ids()).toEqual(clipIds(20, 70))
+  })
+})
+
+describe('searching', () => {
+  test('asks once after a pause, and drops answers to what was typed before', async () => {
+    const { core } = await startList()
+    const answers: Record<string, () => void> = {}
+    core.answers['clipboard:search'] = async ({ query }) => {
+      if (query === 'slow') await new Promise<void>((resolve) => (answers.slow = resolve))
+      return core.clips.filter((clip) => clip.id === (query === 'slow' ? 'clip-1' : 'clip-2'))
+    }
+    const { setSearchQuery } = store.getState()
+    setSearchQuery('sl')
+    setSearchQuery('slow')
+    await vi.waitFor(() => expect(answers.slow).toBeDefined())
+    setSearchQuery('quick')
+    await vi.waitFor(() => expect(ids()).toEqual(['clip-2']))
+    answers.slow?.()
+    await new Promise((resolve) => setTimeout(resolve, 10))
+    expect(ids()).toEqual(['clip-2'])
+    const queries = core.callsOf('clipboard:search').map(([filters]) => (filters as { query: string }).query)
+    expect(queries).toEqual(['', 'slow', 'quick'])
+  })
+
+  test('takes the refined first page only for the latest search', async () => {
+    const { core, push } = await startList()
+    store.getState().setSearchQuery('tea')
+    await vi.waitFor(() => expect(core.callsOf('clipboard:search')).toHaveLength(2))
+    await vi.waitFor(() => expect(store.getState().isLoading).toBe(false))
+    const requestId = core.callsOf('clipboard:search')[1]![3] as number
+    push('clipboard:searchRefined', { requestId: requestId - 1, items: sampleClips(3) })
+    expect(ids()).toEqual([])
+    push('clipboard:searchRefined', { requestId, items: sampleClips(3) })
+    expect(ids()).toEqual(clipIds(0, 3))
+  })
+
+  test('selects the best match, not the card that was selected before', async () => {
+    await startList()
+    store.getState().setSelectedId('clip-28')
+    store.getState().setSearchQuery('coffee (2')
+    await vi.waitFor(() => expect(ids().slice(0, 2)).toEqual(['clip-21', 'clip-28']))
+    expect(store.getState().selectedId).toBe('clip-21')
+  })
+
+  test('a failed first page ends the wait and says why', async () => {
+    const { core } = await startList()
+    vi.spyOn(console, 'warn').mockImplementation(() => {})
+    core.answers['clipboard:search'] = () => Promise.reject(new Error('The library is being repaired.'))
+    store.getState().setSearchQuery('tea')
+    await vi.waitFor(() => expect(store.getState().loadError).toBe('The library is being repaired.'))
+    expect(store.getState()).toMatchObject({ isLoading: false, items: [] })
+  })
+})
+
+describe('live events', () => {
+  const copied = { ...sampleClips(1)[0]!, id: 'copied', createdAt: Date.now() + 60_000 }
+
+  test('a copy shows a placeholder and then takes its place', async () => {
+    const { push } = await startList()
+    push('clipboard:capturing', true)
+    expect(store.getState().items[0]?.title).toBe('Copying…')
+    expect(store.getState().selectedId).toBe('clip-0')
+    push('clipboard:new', copied)
+    push('clipboard:capturing', false)
+    expect(ids().slice(0, 2)).toEqual(['copied', 'clip-0'])
+    expect(store.getState().selectedId).toBe('copied')
+  })
+
+  test('what a copy pushes out of a full shelf can be scrolled to again, also when nothing came of it', async () => {
+    const { core, push, list } = await startList({ clips: sampleClips(250) })
+    for (let page = 0; page < 5; page++) await list.loadMore()
+    expect(store.getState().hasMore).toBe(false)
+    push('clipboard:capturing', true)
+    push('clipboard:capturing', false)
+    await list.loadMore()
+    expect(ids()).toEqual(clipIds(0, 250))
+
+    core.clips = [copied, ...core.clips]
+    push('clipboard:new', copied)
+    await list.loadMore()
+    expect(ids()).toEqual(clipIds(0, 250))
+  })
+
+  test('a clip older than what is loaded waits for its page', async () => {
+    const { core, push, list } = await startList()
+    const old = { ...copied, id: 'old', createdAt: core.clips[99]!.createdAt + 1 }
+    core.clips = core.clips.toSpliced(99, 0, old)
+    push('clipboard:new', old)
+    expect(ids()).toEqual(clipIds(0, 50))
+    await list.loadMore()
+    expect(ids()).toEqual([...clipIds(0, 99), 'old'])
+  })
+})
+
+describe('deleting', () => {
+  test('takes clips away at once, sends them later, and the next page skips none', async () => {
+    const { core, push, list } = await startList()
+    deleteWithUndo(['clip-3', 'clip-4'])
+    expect(ids()).not.toContain('clip-3')
+    expect(core.callsOf('clipboard:deleteMany')).toEqual([])
+    // A refresh from the core still holds them; the shelf does not.
+    push('clipboard:refresh')
+    await vi.waitFor(() => expect(core.callsOf('clipboard:search')).toHaveLength(2))
+    await new Promise((resolve) => setTimeout(resolve, 5))
+    expect(ids()).not.toContain('clip-3')
+
+    flushPendingDelete()
+    await vi.waitFor(() => expect(core.callsOf('clipboard:deleteMany')).toEqual([[['clip-3', 'clip-4']]]))
+    await list.loadMore()
+    expect(ids()).toEqual([...clipIds(0, 3), ...clipIds(5, 100)])
+  })
+
+  test('undo puts clips back where they were, the last one of the loaded page too', async () => {
+    const { core, list } = await startList()
+    deleteWithUndo(['clip-10', 'clip-11', 'clip-49'])
+    store.getState().toast?.onAction?.()
+    await list.loadMore()
+    expect(ids()).toEqual(clipIds(0, 99))
+    expect(core.callsOf('clipboard:deleteMany')).toEqual([])
+  })
+
+  test('goes on at the neighbour, and explains itself only now and then', async () => {
+    vi.stubGlobal('localStorage', new Map() as unknown as Storage)
+    await startList()
+    store.getState().setSelectedId('clip-7')
+    deleteWithUndo(['clip-7'])
+    expect(store.getState().selectedId).toBe('clip-8')
+    vi.unstubAllGlobals()
+  })
+
+  test('a clip copied anew right after its deletion stays', async () => {
+    const { core, push } = await startList()
+    deleteWithUndo(['clip-5'])
+    const again = { ...core.clips[5]!, metadata: { contentEventAt: Date.now() + 50 } }
+    push('clipboard:new', again)
+    expect(ids()[0]).toBe('clip-5')
+    flushPendingDelete()
+    expect(core.callsOf('clipboard:deleteMany')).toEqual([])
+  })
+})

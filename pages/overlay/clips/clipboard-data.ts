@@ -1,0 +1,284 @@
+import { useEffect, useState } from 'react'
+import type { ClipboardListItem } from '../../../packages/shared/clip.ts'
+import { clipShelfRecency } from '../../../packages/shared/shelf-rules.ts'
+import type { SearchRefinement } from '../../../packages/shared/vellumate-api.ts'
+import { core, errorText } from '../../bridge/vellumate.ts'
+import { INITIAL_FIRST_ITEM_INDEX, MAX_WINDOW_ITEMS, selectionAfterPaging, useAppStore } from '../../store/app-store.ts'
+import { useClipProgressStore, useFileProgressStore } from '../../store/progress-stores.ts'
+import { CAPTURE_GHOST_ID, makeCaptureGhost } from '../../store/capture-placeholder.ts'
+import { appendWindowPage, prependWindowPage } from './clip-window.ts'
+import { markQueryLoaded } from './loaded-query.ts'
+import { isPendingDelete, keepIfCopiedAnew, listenToDeletes } from './pending-delete.ts'
+import { cacheSet, clearResultCache, resultCache } from './result-cache.ts'
+import { currentView, isUnfiltered, type ShelfView } from './shelf-view.ts'
+
+export const PAGE_SIZE = 50
+const SEARCH_PAUSE_MS = 150
+
+/** Grows across reloads of the page too, so that the core never takes an old request for the latest. */
+let searchRequestCounter = Date.now()
+
+const cacheKey = (view: ShelfView, offset: number) => `${view.signature}\0${offset}`
+
+const shown = (page: readonly ClipboardListItem[]) => page.filter((item) => !isPendingDelete(item.id))
+
+/**
+ * Fills the shelf: a sliding window of at most 250 clips over the result list of the present view,
+ * moved by pages as the shelf scrolls and kept up to date by the core's events.
+ */
+export function createClipList() {
+  const store = useAppStore
+  /** Result offset of the window's first clip, and of the clip after its last one. */
+  let windowStart = 0
+  let nextOffset = 0
+  let seenSignature: string | null = null
+  let appliedSignature: string | null = null
+  let latest: { id: number; signature: string } | null = null
+  /** Counts applied first pages and deletions, so that a page under way can tell that the ground moved. */
+  let firstPages = 0
+  let deletions = 0
+  let pagingRuns = 0
+  let timer: ReturnType<typeof setTimeout> | undefined
+
+  function moveTo(start: number, next: number, firstItemIndex: number) {
+    windowStart = start
+    nextOffset = next
+    store.setState({ firstItemIndex, hasNewer: start > 0 })
+  }
+
+  function applyFirstPage(view: ShelfView, page: ClipboardListItem[]) {
+    const items = shown(page)
+    const isNewSearch = appliedSignature !== view.signature && view.filters.query.trim() !== ''
+    appliedSignature = view.signature
+    firstPages++
+    moveTo(0, page.length, INITIAL_FIRST_ITEM_INDEX)
+    // Whoever searches means the best match, not the card that happened to be selected before.
+    if (isNewSearch) store.setState({ selectedId: items[0]?.id ?? null })
+    store.setState({ shownView: view.signature })
+    store.getState().setItems(items, page.length === PAGE_SIZE)
+    markQueryLoaded(view.filters.query)
+    store.setState({ isLoading: false, loadError: null })
+  }
+
+  async function refresh() {
+    const view = currentView()
+    if (view.signature !== appliedSignature || store.getState().items.length === 0) store.setState({ isLoading: true })
+    const cached = resultCache.get(cacheKey(view, 0))
+    if (cached) applyFirstPage(view, cached)
+
+    const request = { id: ++searchRequestCounter, signature: view.signature }
+    latest = request
+    const isStale = () => latest !== request || currentView().signature !== request.signature
+    try {
+      const page = await core().clipboard.search(view.filters, PAGE_SIZE, 0, request.id)
+      if (isStale()) return
+      cacheSet(cacheKey(view, 0), page)
+      applyFirstPage(view, page)
+    } catch (error) {
+      if (isStale()) return
+      console.warn('[shelf] the first page could not be loaded', error)
+      // Clips of another view must not stand under this one's search text; those of the same view may stay.
+      if (appliedSignature !== view.signature) store.getState().setItems([], false)
+      const loadError = store.getState().items.length === 0 ? errorText(error, 'The library did not answer.') : null
+      store.setState({ isLoading: false, loadError })
+    }
+  }
+
+  function onViewChange() {
+    const view = currentView()
+    if (view.signature === seenSignature) return
+    seenSignature = view.signature
+    moveTo(0, 0, INITIAL_FIRST_ITEM_INDEX)
+    clearTimeout(timer)
+    timer = setTimeout(() => void refresh(), view.filters.query === '' ? 0 : SEARCH_PAUSE_MS)
+  }
+
+  /** Fetches one further page; nothing when the view or its first page has changed meanwhile, or it failed. */
+  async function fetchPage(offset: number) {
+    const view = currentView()
+    const before = { firstPages, deletions }
+    const run = ++pagingRuns
+    store.getState().setLoadingMore(true)
+    try {
+      const key = cacheKey(view, offset)
+      const page = resultCache.get(key) ?? (await core().clipboard.search(view.filters, PAGE_SIZE, offset))
+      if (currentView().signature === view.signature && firstPages === before.firstPages) {
+        const deletedMeanwhile = deletions - before.deletions
+        if (deletedMeanwhile === 0) cacheSet(key, page)
+        return { page, deletedMeanwhile }
+      }
+    } catch (error) {
+      console.warn('[shelf] a further page could not be loaded', error)
+    }
+    if (run === pagingRuns) store.getState().setLoadingMore(false)
+    return null
+  }
+
+  async function loadMore() {
+    const { hasMore, loadingMore, isLoading } = store.getState()
+    if (!hasMore || loadingMore || isLoading) return
+    const offset = nextOffset
+    const fetched = await fetchPage(offset)
+    if (!fetched) return
+    const { page, deletedMeanwhile } = fetched
+    const { window, dropped } = appendWindowPage(store.getState().items, shown(page), MAX_WINDOW_ITEMS)
+    const next = Math.max(0, offset + page.length - deletedMeanwhile)
+    moveTo(windowStart + dropped.length, next, store.getState().firstItemIndex + dropped.length)
+    store.setState((state) => ({
+      items: window,
+      ...selectionAfterPaging(window, state),
+      hasMore: page.length === PAGE_SIZE,
+      loadingMore: false,
+    }))
+  }
+
+  async function loadNewer() {
+    const { loadingMore, isLoading } = store.getState()
+    if (windowStart === 0 || loadingMore || isLoading) return
+    const offset = Math.max(0, windowStart - PAGE_SIZE)
+    const fetched = await fetchPage(offset)
+    if (!fetched) return
+    const page = shown(fetched.page)
+    const { window, added, trimmed } = prependWindowPage(store.getState().items, page, MAX_WINDOW_ITEMS)
+    moveTo(offset, offset + window.length, store.getState().firstItemIndex - added.length)
+    store.setState((state) => ({
+      items: window,
+      ...selectionAfterPaging(window, state),
+      hasMore: state.hasMore || trimmed > 0,
+      loadingMore: false,
+    }))
+  }
+
+  /** Puts a clip where its time belongs; false when that is outside of what is loaded: its page will bring it. */
+  function insert(clip: ClipboardListItem): boolean {
+    const { items, hasMore, prependItem } = store.getState()
+    const time = clipShelfRecency(clip)
+    const others = items.filter((item) => item.id !== clip.id)
+    const newer = others.filter((item) => clipShelfRecency(item) > time).length
+    const isBehind = hasMore && others.length > 0 && newer === others.length
+    const isBefore = windowStart > 0 && newer === 0
+    if (isBehind || isBefore) return false
+    prependItem(clip)
+    return true
+  }
+
+  function onNew(clip: ClipboardListItem) {
+    clearResultCache()
+    const { removeItem, items } = store.getState()
+    if (!keepIfCopiedAnew(clip)) return
+    removeItem(CAPTURE_GHOST_ID)
+    if (windowStart > 0) {
+      // The loaded clips have moved on by one place; without counting it the way back would leave one out.
+      windowStart++
+    } else if (!isUnfiltered(store.getState())) {
+      void refresh()
+    } else {
+      const isKnown = items.some((item) => item.id === clip.id)
+      if (insert(clip) && !isKnown) nextOffset = Math.min(nextOffset + 1, MAX_WINDOW_ITEMS)
+    }
+  }
+
+  function onCapturing(isCapturing: boolean) {
+    const { removeItem, prependItem } = store.getState()
+    if (isCapturing) {
+      if (windowStart === 0 && isUnfiltered(store.getState())) prependItem(makeCaptureGhost())
+      return
+    }
+    removeItem(CAPTURE_GHOST_ID)
+    // Nothing came of the copy, but its placeholder may have pushed the last clip out.
+    if (windowStart === 0) nextOffset = Math.min(nextOffset, store.getState().items.length)
+  }
+
+  /** The result list is shorter by these clips: the next page starts so many places earlier. */
+  function onGone(ids: Iterable<string>, wereLoaded: (id: string) => boolean) {
+    clearResultCache()
+    for (const id of ids) {
+      // A clip unknown here lies behind the loaded ones while these begin at the top; else it may lie before them.
+      if (!wereLoaded(id) && windowStart === 0) continue
+      deletions++
+      nextOffset = Math.max(0, nextOffset - 1)
+    }
+  }
+
+  function onDeleted(ids: string[]) {
+    const { items, removeItem } = store.getState()
+    const loaded = new Set(items.map((item) => item.id))
+    onGone(ids, (id) => loaded.has(id))
+    for (const id of ids) removeItem(id)
+  }
+
+  function onUndone(clips: readonly ClipboardListItem[], isSameView: boolean) {
+    if (!isSameView) {
+      void refresh()
+      return
+    }
+    for (const clip of clips.toReversed()) {
+      if (!insert(clip)) nextOffset = Math.max(0, nextOffset - 1)
+    }
+  }
+
+  function onSearchRefined({ requestId, items }: SearchRefinement) {
+    const view = currentView()
+    const isWanted = requestId === latest?.id && view.signature === latest.signature
+    if (!isWanted || windowStart > 0 || view.filters.query.trim() === '') return
+    cacheSet(cacheKey(view, 0), items)
+    nextOffset = items.length
+    store.getState().setItems(shown(items), items.length === PAGE_SIZE)
+  }
+
+  async function loadCollections() {
+    store.getState().setCollections(await core().collections.list())
+  }
+
+  /** Loads the first page and follows the core until the returned function is called. */
+  function start() {
+    const { clipboard, collections, settings, sync } = core()
+    const { updateItem, setSettings } = store.getState()
+    const setCurrent = (currentClipboardId: string | null) => store.setState({ currentClipboardId })
+
+    void Promise.all([collections.list(), settings.get()]).then(([list, record]) => {
+      store.getState().setCollections(list)
+      setSettings(record)
+    })
+    void clipboard.getCurrent().then(setCurrent)
+    const subscriptions = [
+      settings.onChanged(setSettings),
+      clipboard.onCurrent(setCurrent),
+      clipboard.onNew(onNew),
+      clipboard.onCapturing(onCapturing),
+      clipboard.onProgress(useClipProgressStore.getState().apply),
+      sync.onFileProgress(useFileProgressStore.getState().apply),
+      clipboard.onDeleted(onDeleted),
+      clipboard.onRefresh(() => {
+        clearResultCache()
+        void refresh()
+      }),
+      clipboard.onUpdated((clip) => {
+        clearResultCache()
+        updateItem(clip)
+      }),
+      clipboard.onSearchRefined(onSearchRefined),
+      collections.onUpdated(() => {
+        void loadCollections()
+        void refresh()
+      }),
+      store.subscribe(onViewChange),
+      listenToDeletes({ onCommitted: (ids) => onGone(ids, () => true), onUndone }),
+    ]
+    onViewChange()
+    return () => {
+      clearTimeout(timer)
+      for (const unsubscribe of subscriptions) unsubscribe()
+    }
+  }
+
+  return { start, refresh, loadMore, loadNewer }
+}
+
+export function useClipboardData() {
+  const [list] = useState(createClipList)
+  const firstItemIndex = useAppStore((state) => state.firstItemIndex)
+  const hasNewer = useAppStore((state) => state.hasNewer)
+  useEffect(() => list.start(), [list])
+  return { refresh: list.refresh, loadMore: list.loadMore, loadNewer: list.loadNewer, firstItemIndex, hasNewer }
+}

@@ -1,0 +1,132 @@
+import type { ClipboardListItem } from '../../../packages/shared/clip.ts'
+import { clipShelfRecency } from '../../../packages/shared/shelf-rules.ts'
+import { core } from '../../bridge/vellumate.ts'
+import { useAppStore } from '../../store/app-store.ts'
+import { CAPTURE_GHOST_ID } from '../../store/capture-placeholder.ts'
+import { currentView } from './shelf-view.ts'
+
+const UNDO_MS = 5000
+const COMMIT_MS = 5200
+const LAST_DELETE_KEY = 'vellumate.lastDeleteAt'
+const DELETE_EDUCATION_QUIET_MS = 7 * 24 * 3600_000
+
+interface PendingDelete {
+  ids: ReadonlySet<string>
+  clips: ClipboardListItem[]
+  /** The selection before, and the one that took its place. */
+  selectedId: string | null
+  heirId: string | null
+  /** The view that they were deleted from. */
+  view: string
+  at: number
+  timer: ReturnType<typeof setTimeout>
+}
+
+/** What the list data must know to keep counting where its pages start. */
+export interface DeleteListener {
+  onCommitted: (ids: ReadonlySet<string>) => void
+  /** The clips are to be shown again, in the same view or in another one that may hold them. */
+  onUndone: (clips: readonly ClipboardListItem[], isSameView: boolean) => void
+}
+
+let pending: PendingDelete | null = null
+let listener: DeleteListener | null = null
+
+export function listenToDeletes(next: DeleteListener): () => void {
+  listener = next
+  return () => {
+    if (listener === next) listener = null
+  }
+}
+
+/** Clips whose deletion can still be undone are gone for the user, though the core has them yet. */
+export const isPendingDelete = (id: string) => pending?.ids.has(id) ?? false
+
+/** A clip copied anew after its deletion is wanted: it stays, and only the others go. */
+export function keepIfCopiedAnew(clip: ClipboardListItem): boolean {
+  if (!pending?.ids.has(clip.id)) return true
+  if (clipShelfRecency(clip) <= pending.at) return false
+  pending.ids = new Set([...pending.ids].filter((id) => id !== clip.id))
+  pending.clips = pending.clips.filter(({ id }) => id !== clip.id)
+  return true
+}
+
+/** Whether to say where deleted clips go: at the first deletion, and again after a quiet week. */
+export function shouldExplainDelete(now = Date.now()): boolean {
+  try {
+    const last = Number(localStorage.getItem(LAST_DELETE_KEY) ?? 0)
+    localStorage.setItem(LAST_DELETE_KEY, String(now))
+    return !Number.isFinite(last) || now - last > DELETE_EDUCATION_QUIET_MS
+  } catch {
+    return false
+  }
+}
+
+function take(): PendingDelete | null {
+  const taken = pending
+  pending = null
+  if (taken) clearTimeout(taken.timer)
+  return taken
+}
+
+/** Sends a deletion that can no longer be undone to the core. */
+export function flushPendingDelete() {
+  const taken = take()
+  if (!taken) return
+  if (taken.ids.size > 0) void core().clipboard.deleteMany([...taken.ids])
+  listener?.onCommitted(taken.ids)
+  const { toast, setToast } = useAppStore.getState()
+  if (toast?.actionLabel === 'Undo') setToast(null)
+}
+
+/** Brings back what was deleted last, while that is still possible. */
+export function undoDelete() {
+  const taken = take()
+  if (!taken) return
+  const { selectedId, setToast, setSelectedId } = useAppStore.getState()
+  setToast(null)
+  listener?.onUndone(taken.clips, taken.view === currentView().signature)
+  const isLoaded = useAppStore.getState().items.some((item) => item.id === taken.selectedId)
+  if (selectedId === taken.heirId && isLoaded) setSelectedId(taken.selectedId)
+}
+
+/** The clip that takes over the selection, so that deleting goes on where it was. */
+function neighbourOf(selectedId: string | null, items: readonly ClipboardListItem[], ids: ReadonlySet<string>) {
+  const place = items.findIndex((item) => item.id === selectedId)
+  const stays = (item: ClipboardListItem) => !ids.has(item.id)
+  return items.slice(place + 1).find(stays) ?? items.slice(0, Math.max(0, place)).findLast(stays)
+}
+
+/** Takes clips off the shelf at once, and from the library a little later unless the user wants them back. */
+export function deleteWithUndo(idList: readonly string[]) {
+  // The placeholder of a copy under way is no clip yet.
+  const ids = new Set(idList.filter((id) => id !== CAPTURE_GHOST_ID))
+  if (ids.size === 0) return
+  flushPendingDelete()
+  const { items, selectedId, setSelectedId, setRevealSensitive } = useAppStore.getState()
+  const { removeItem, clearSelection, setToast } = useAppStore.getState()
+  const clips = items.filter((item) => ids.has(item.id))
+  const isSelectedGone = selectedId !== null && ids.has(selectedId)
+  const heirId = isSelectedGone ? (neighbourOf(selectedId, items, ids)?.id ?? null) : selectedId
+  pending = {
+    ids,
+    clips,
+    selectedId,
+    heirId,
+    view: currentView().signature,
+    at: Date.now(),
+    timer: setTimeout(flushPendingDelete, COMMIT_MS),
+  }
+
+  if (isSelectedGone) {
+    setSelectedId(heirId)
+    // Nobody went to this card: a secret on it stays hidden.
+    setRevealSensitive(false)
+  }
+  for (const id of ids) removeItem(id)
+  clearSelection()
+
+  const moved = ids.size > 1 ? `Moved ${ids.size} clips to Recently Deleted` : 'Moved to Recently Deleted'
+  const message = shouldExplainDelete() ? `${moved} — restore from Settings within 30 days` : moved
+  setToast({ message, actionLabel: 'Undo', onAction: undoDelete, durationMs: UNDO_MS })
+}

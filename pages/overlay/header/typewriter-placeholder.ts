@@ -1,0 +1,78 @@
+import { useEffect, type RefObject } from 'react'
+import { SEARCH_LABEL } from '../../ui/shortcut-labels.ts'
+
+const STATIC_PLACEHOLDER = `Search or describe what you want… (${SEARCH_LABEL})`
+const COMPACT_PLACEHOLDER = `Search (${SEARCH_LABEL})`
+
+export const EXAMPLES = [
+  'red hair',
+  'screenshot of an invoice',
+  'the address Maya sent',
+  'recipe with garlic',
+  'error from Tuesday',
+  'logo with a blue circle',
+] as const
+
+const TYPE_MS = 70
+const HOLD_MS = 1500
+const ERASE_START_MS = 80
+const ERASE_MS = 32
+const GAP_MS = 500
+const TYPE_START_MS = 40
+const MAX_CYCLES = 2
+
+/** The texts that the placeholder goes through, each with the pause before it; null is the text at rest. */
+export function* placeholderFrames(): Generator<{ after: number; typed: string | null }> {
+  let after = GAP_MS
+  for (let cycle = 0; cycle < MAX_CYCLES; cycle++) {
+    for (const example of EXAMPLES) {
+      after += TYPE_START_MS
+      for (let length = 1; length <= example.length; length++) {
+        yield { after, typed: example.slice(0, length) }
+        after = TYPE_MS
+      }
+      after = HOLD_MS + ERASE_START_MS
+      for (let length = example.length - 1; length > 0; length--) {
+        yield { after, typed: example.slice(0, length) }
+        after = ERASE_MS
+      }
+      after = ERASE_MS + GAP_MS
+    }
+  }
+  yield { after: ERASE_MS, typed: null }
+}
+
+/**
+ * Types example searches into the placeholder while the field is empty and unfocused. It writes to the field directly:
+ * a letter every few milliseconds is nothing to redraw a component for.
+ */
+export function useTypewriterPlaceholder(
+  field: RefObject<HTMLInputElement | null>,
+  focused: boolean,
+  hasValue: boolean,
+  compact: boolean,
+) {
+  useEffect(() => {
+    const input = field.current
+    if (!input) return
+    const atRest = compact ? COMPACT_PLACEHOLDER : STATIC_PLACEHOLDER
+    const show = (text: string) => input.setAttribute('placeholder', text)
+    show(atRest)
+    if (focused || hasValue || matchMedia('(prefers-reduced-motion: reduce)').matches) return
+
+    const frames = placeholderFrames()
+    let timer: ReturnType<typeof setTimeout> | undefined
+    const next = () => {
+      const frame = frames.next()
+      if (frame.done) return
+      const { after, typed } = frame.value
+      timer = setTimeout(() => {
+        if (typed === null) show(atRest)
+        else show(compact ? `e.g. “${typed}”` : `Search or describe — e.g. “${typed}”`)
+        next()
+      }, after)
+    }
+    next()
+    return () => clearTimeout(timer)
+  }, [field, focused, hasValue, compact])
+}

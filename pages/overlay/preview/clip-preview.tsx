@@ -1,0 +1,44 @@
+import { isPlayableVideoClip, isVideoFileClip } from '../../../packages/shared/clip-media.ts'
+import type { ClipboardListItem } from '../../../packages/shared/clip.ts'
+import { useAppStore } from '../../store/app-store.ts'
+import { IconButton } from '../../ui/button.tsx'
+import { CloseIcon } from '../../ui/icons.tsx'
+import { cardFacts } from '../card/card-facts.ts'
+import { ClipBoundary } from '../card/clip-boundary.tsx'
+import { useFullImage } from './preview-media.ts'
+import { TextPreview } from './text-preview.tsx'
+import { VideoPreview } from './video-preview.tsx'
+import './clip-preview.css'
+
+function Preview({ item, onClose }: { item: ClipboardListItem; onClose: () => void }) {
+  const fullImage = useFullImage(item)
+  const image = item.type === 'image' && (fullImage || cardFacts(item).picture)
+  const view = image ? 'image' : isPlayableVideoClip(item) || isVideoFileClip(item) ? 'video' : 'text'
+  return (
+    // Escape and Space close it, as the shelf's own keys.
+    // oxlint-disable-next-line jsx-a11y/click-events-have-key-events, jsx-a11y/no-static-element-interactions
+    <div className="preview-backdrop" onClick={(event) => event.target === event.currentTarget && onClose()}>
+      <div role="dialog" aria-modal="true" aria-label="Preview" className={`preview preview-of-${view}`}>
+        <ClipBoundary>
+          {image ? (
+            <img src={image} alt={item.title} draggable={false} />
+          ) : view === 'video' ? (
+            <VideoPreview item={item} />
+          ) : (
+            <TextPreview item={item} />
+          )}
+        </ClipBoundary>
+        <IconButton icon={CloseIcon} label="Close preview" size="sm" className="preview-close" onClick={onClose} />
+      </div>
+    </div>
+  )
+}
+
+/** The selected clip, larger than its card, while the store's `previewOpen` holds. */
+export function ClipPreviewModal() {
+  const isOpen = useAppStore((state) => state.previewOpen)
+  const item = useAppStore((state) => state.items.find((one) => one.id === state.selectedId))
+  const setPreviewOpen = useAppStore((state) => state.setPreviewOpen)
+  if (!isOpen || !item) return null
+  return <Preview item={item} onClose={() => setPreviewOpen(false)} />
+}

@@ -1,0 +1,37 @@
+import { expect, test } from 'vitest'
+import { installBridgeHere, PageCore } from '../../../test/page-core.ts'
+import { sampleClips } from '../../../test/sample-library.ts'
+import { useAppStore } from '../../store/app-store.ts'
+import { followQuickPasteOrder } from './quick-paste-order.ts'
+
+test('the keys paste the cards on show, and the newest clips once something was copied behind a hidden shelf', () => {
+  const core = new PageCore()
+  const push = installBridgeHere(core)
+  const { setOverlayVisible, setSettings, setItems, prependItem } = useAppStore.getState()
+  const clips = sampleClips(12)
+  const stop = followQuickPasteOrder()
+  const orders = () => core.callsOf('quickPaste:syncVisibleOrder').map(([ids]) => ids)
+
+  setSettings({ ...core.settings, quickPasteEnabled: false })
+  setItems(clips)
+  setOverlayVisible(true)
+  expect(orders()).toEqual([])
+  setSettings({ ...core.settings, quickPasteEnabled: true })
+  const shown = clips.slice(0, 10).map(({ id }) => id)
+  expect(orders()).toEqual([shown])
+
+  setOverlayVisible(false)
+  expect(orders()).toHaveLength(1)
+  prependItem({ ...clips[0]!, id: 'copied', createdAt: Date.now() + 1000 })
+  prependItem({ ...clips[0]!, id: 'copied too', createdAt: Date.now() + 2000 })
+  expect(orders()).toEqual([shown, []])
+  setOverlayVisible(true)
+  expect(orders().at(-1)).toEqual(['copied too', 'copied', ...shown.slice(0, 8)])
+
+  // A search stays on the hidden shelf, whatever is copied.
+  setItems(clips.slice(3, 4))
+  setOverlayVisible(false)
+  push('clipboard:new', clips[0]!)
+  expect(orders().slice(-2)).toEqual([['clip-3'], []])
+  stop()
+})

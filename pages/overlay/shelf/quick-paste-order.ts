@@ -1,0 +1,34 @@
+import { QUICK_PASTE_SLOT_COUNT } from '../../../packages/shared/quick-paste-accelerators.ts'
+import { core } from '../../bridge/vellumate.ts'
+import { useAppStore } from '../../store/app-store.ts'
+
+/**
+ * Tells the core the clips of the first ten cards, so that slot n on a card pastes that card. The order counts on while
+ * the shelf is hidden, until something is copied: then the core's own choice, the newest clips, is what people mean.
+ */
+export function followQuickPasteOrder(): () => void {
+  const { quickPaste, clipboard } = core()
+  let sent: string | null = ''
+
+  function send(ids: string[]) {
+    sent = ids.join('\n')
+    quickPaste.syncVisibleOrder(ids)
+  }
+  function forget() {
+    const { settings, isOverlayVisible } = useAppStore.getState()
+    if (settings?.quickPasteEnabled && !isOverlayVisible && sent !== '') send([])
+  }
+  function follow() {
+    const { settings, items, isOverlayVisible } = useAppStore.getState()
+    const ids = items.slice(0, QUICK_PASTE_SLOT_COUNT).map((item) => item.id)
+    if (!settings?.quickPasteEnabled) sent = null
+    else if (ids.join('\n') === sent) return
+    else if (isOverlayVisible) send(ids)
+    else forget()
+  }
+
+  follow()
+  // A new copy changes nothing on a shelf that shows a search.
+  const subscriptions = [useAppStore.subscribe(follow), clipboard.onNew(forget)]
+  return () => subscriptions.forEach((unsubscribe) => unsubscribe())
+}

@@ -1,0 +1,250 @@
+import { afterAll, beforeAll, describe, expect, test } from 'vitest'
+import { startPages } from '../../../test/page-fixture.ts'
+import { sampleClips } from '../../../test/sample-library.ts'
+
+let pages: Awaited<ReturnType<typeof startPages>>
+beforeAll(async () => {
+  pages = await startPages()
+})
+afterAll(() => pages.close())
+
+async function openShelf(options: Parameters<typeof pages.open>[0] = {}) {
+  const opened = await pages.open(options)
+  const { page, core } = opened
+  const card = (text: string) => page.locator('.clip-card', { hasText: text })
+  await page.locator('.clip-card').first().waitFor()
+  return {
+    ...opened,
+    card,
+    press: (...keys: string[]) =>
+      keys.reduce((before, key) => before.then(() => page.keyboard.press(key)), Promise.resolve()),
+    /** Texts of the clips that a channel was called for. */
+    clipsOf: (channel: string) =>
+      core.callsOf(channel).map(([id]) => core.clips.find((clip) => clip.id === id)?.preview.slice(0, 20)),
+    selected: () => page.locator('.clip-card[aria-current]'),
+  }
+}
+
+describe('keyboard alone', () => {
+  test('typing two letters searches, and Enter at once pastes the best match', async () => {
+    const { page, core, press, clipsOf, problems, close } = await openShelf()
+    await page.keyboard.type('bre', { delay: 20 })
+    await press('Enter')
+    await expect.poll(() => clipsOf('clipboard:paste')).toEqual(['Bread, olives, two l'])
+    const searches = core.callsOf('clipboard:search').map(([filters]) => (filters as { query: string }).query)
+    // A busy machine may type so slowly that there is one for the first letters too.
+    expect(searches.at(-1)).toBe('bre')
+    expect(problems).toEqual([])
+    await close()
+  })
+
+  test('arrows select, Enter pastes, Shift+Enter pastes plainly, Escape leaves', async () => {
+    const { page, core, press, clipsOf, selected, close } = await openShelf()
+    await press('ArrowRight', 'ArrowRight', 'ArrowLeft')
+    expect(await selected().innerText()).toContain('typography')
+    await press('Enter')
+    await expect.poll(() => clipsOf('clipboard:paste')).toEqual(['https://typography.e'])
+    await expect.poll(() => page.locator('.clip-card').first().innerText()).toContain('typography')
+    await press('ArrowRight', 'Shift+Enter')
+    await expect.poll(() => clipsOf('clipboard:pastePlain')).toEqual(['Ready for review: th'])
+    await press('Escape')
+    await expect.poll(() => core.callsOf('overlay:hide')).toHaveLength(1)
+    await close()
+  })
+
+  test('whoever turns back on the way to the last card is at the first one again', async () => {
+    const { page, press, close } = await openShelf()
+    const place = () => page.locator('[data-scroller]').evaluate((strip) => strip.scrollLeft)
+    await press('End', 'Home')
+    await page.waitForTimeout(900)
+    expect(await place()).toBe(0)
+    await press('End')
+    await expect.poll(place).toBeGreaterThan(5000)
+    await press('Home')
+    await expect.poll(place, { timeout: 5000 }).toBe(0)
+    await close()
+  })
+
+  test('a control reached with Tab keeps its keys; one that was clicked leaves them to the shelf', async () => {
+    const { page, core, press, close } = await openShelf()
+    const snippets = page.getByRole('button', { name: 'Snippets' })
+    await page.getByRole('textbox', { name: 'Search clips' }).focus()
+    while (!(await snippets.evaluate((button) => button.matches(':focus')))) await press('Tab')
+    await press('Enter')
+    await expect.poll(() => core.callsOf('settings:openWindow')).toHaveLength(1)
+    expect(core.callsOf('clipboard:paste')).toEqual([])
+
+    await snippets.click()
+    await press('Enter')
+    await expect.poll(() => core.callsOf('clipboard:paste')).toHaveLength(1)
+    expect(core.callsOf('settings:openWindow')).toHaveLength(2)
+    await close()
+  })
+
+  test('a card reached with Tab is selected, and one Enter is one paste', async () => {
+    const { core, card, press, clipsOf, close } = await openShelf()
+    await card('Ready for review').focus()
+    await press('Tab', 'Enter')
+    await expect.poll(() => clipsOf('clipboard:paste')).toEqual(['https://typography.e'])
+    expect(core.callsOf('clipboard:copy')).toEqual([])
+    await close()
+  })
+})
+
+test('the clear button drops what was still being typed', async () => {
+  const { page, core, close } = await openShelf()
+  const field = page.getByRole('textbox', { name: 'Search clips' })
+  await page.clock.pauseAt(Date.now() + 3_600_000)
+  await page.keyboard.type('bread')
+  await page.getByRole('button', { name: 'Clear search' }).click()
+  expect(await field.inputValue()).toBe('')
+  await page.clock.runFor(300)
+  expect(core.callsOf('clipboard:search')).toHaveLength(1)
+  await close()
+})
+
+test('draws nothing while hidden, and begins with the newest clip when shown again', async () => {
+  const { page, core, push, press, selected, close } = await openShelf()
+  await press('ArrowRight', 'ArrowRight')
+  await push('overlay:visibility', false)
+  await page.getByRole('main').waitFor({ state: 'detached' })
+  await push('overlay:visibility', true)
+  expect(await selected().innerText()).toContain('Ready for review')
+  expect(core.callsOf('clipboard:search')).toHaveLength(1)
+  await close()
+})
+
+test('a search of the last time is still there, and the first letter typed begins a new one', async () => {
+  const { page, push, close } = await openShelf()
+  const field = page.getByRole('textbox', { name: 'Search clips' })
+  await page.keyboard.type('bread')
+  await push('overlay:visibility', false)
+  await push('overlay:visibility', true)
+  expect(await field.inputValue()).toBe('bread')
+  await page.keyboard.type('train')
+  expect(await field.inputValue()).toBe('train')
+  await close()
+})
+
+describe('the pointer', () => {
+  test('selects one, several and a range, and several are pasted in the order of their selection', async () => {
+    const { page, core, card, press, close } = await openShelf()
+    await card('#3D7EFF')
+      .or(card('COLOR'))
+      .first()
+      .click({ modifiers: ['Control'] })
+    await card('typography').click({ modifiers: ['Control'] })
+    expect(await page.locator('.clip-card-marked').count()).toBe(3)
+    await press('Enter')
+    await expect.poll(() => core.callsOf('clipboard:pasteMany')).toEqual([[['clip-0', 'clip-4', 'clip-1'], '\n', true]])
+    expect(await page.locator('.clip-card-marked').count()).toBe(0)
+    await card('Ready for review').click({ modifiers: ['Shift'] })
+    expect(await page.locator('.clip-card-marked').count()).toBe(2)
+    await close()
+  })
+
+  test('a double click on a card at the edge pastes that card', async () => {
+    const { card, clipsOf, close } = await openShelf({ settings: { copyOnClick: false } })
+    await card('fold<T').dblclick()
+    await expect.poll(() => clipsOf('clipboard:paste')).toEqual(['export function fold'])
+    await close()
+  })
+})
+
+test('deletes with a way back, and says so', async () => {
+  const { page, core, card, press, selected, close } = await openShelf()
+  await press('ArrowRight', 'Delete')
+  await page.getByText('Moved to Recently Deleted — restore from Settings within 30 days').waitFor()
+  expect(await card('typography').count()).toBe(0)
+  expect(await selected().innerText()).toContain('fold<T')
+  await page.getByRole('button', { name: 'Undo' }).click()
+  await card('typography').waitFor()
+  expect(await selected().innerText()).toContain('typography')
+  await press('Delete', 'Control+z')
+  await card('typography').waitFor()
+  expect(core.callsOf('clipboard:deleteMany')).toEqual([])
+  await close()
+})
+
+describe('a long library', () => {
+  const CARD = 280
+
+  async function openLong(count: number) {
+    const opened = await openShelf({ clips: sampleClips(count), reducedMotion: 'reduce' })
+    const strip = opened.page.locator('[data-scroller]')
+    const cards = opened.page.locator('.clip-card')
+    return {
+      ...opened,
+      cards,
+      /** Scrolls by so many cards as a quick wheel does, never faster than the next clips come. */
+      scroll: (count: number) =>
+        strip.evaluate(async (element, distance) => {
+          const end = Math.max(0, element.scrollLeft + distance)
+          while (element.scrollLeft !== end) {
+            const step = Math.max(-2800, Math.min(2800, end - element.scrollLeft))
+            element.scrollLeft += step
+            await new Promise(requestAnimationFrame)
+          }
+        }, count * CARD),
+      numberOf: async (place: number) => Number(/\((\d+)\)/.exec(await cards.nth(place).innerText())?.[1]),
+    }
+  }
+
+  test('scrolls down and back with few cards built, each in its place', async () => {
+    const { cards, scroll, numberOf, close } = await openLong(10_000)
+    await scroll(600)
+    expect(await cards.count()).toBeLessThan(14)
+    expect(await numberOf(2)).toBe(601)
+    await scroll(-600)
+    expect(await cards.first().innerText()).toContain('Ready for review')
+    await close()
+  })
+
+  test('a copy that arrives while the user looks at older clips moves nothing', async () => {
+    const { page, card, push, cards, scroll, numberOf, close } = await openLong(500)
+    await scroll(300)
+    const looked = card(`(${await numberOf(3)})`)
+    const before = await looked.boundingBox()
+    await push('clipboard:new', { ...sampleClips(1)[0]!, id: 'new', createdAt: Date.now() + 60_000 })
+    await page.waitForTimeout(50)
+    expect(await looked.boundingBox()).toEqual(before)
+    await scroll(-300)
+    expect(await cards.count()).toBeGreaterThan(0)
+    await close()
+  })
+})
+
+test('says what is wrong when the library does not answer, and tries again', async () => {
+  const { page, core, close } = await pages.open({
+    answers: { 'clipboard:search': () => Promise.reject(new Error('The library is being repaired.')) },
+  })
+  await page.getByText('The library is being repaired.').waitFor()
+  core.answers = {}
+  await page.getByRole('button', { name: 'Try again' }).click()
+  await page.locator('.clip-card').first().waitFor()
+  await close()
+})
+
+test('a clip that cannot be drawn leaves the others there, and can be deleted', async () => {
+  const clips = sampleClips()
+  clips[1] = { ...clips[1]!, type: 'text', metadata: { color: 5 as never, plainText: 5 as never } }
+  const { core, card, press, close } = await openShelf({ clips })
+  await card('This clip cannot be shown').waitFor()
+  await card('Ready for review').waitFor()
+  await press('ArrowRight', 'Delete')
+  await card('This clip cannot be shown').waitFor({ state: 'detached' })
+  expect(core.callsOf('diagnostics:rendererError')).toHaveLength(1)
+  await close()
+})
+
+test('draws no vector picture that the core could not draw', async () => {
+  const svg = 'data:image/svg+xml;base64,PHN2ZyB4bWxucz0iaHR0cDovL3d3dy53My5vcmcvMjAwMC9zdmciLz4='
+  const [clip, ...others] = sampleClips()
+  const picture = { ...clip!, type: 'image' as const, content: svg, metadata: { thumbnailError: true } }
+  const { page, press, close } = await openShelf({ clips: [picture, ...others] })
+  await page.getByRole('img', { name: 'Image preview unavailable' }).waitFor()
+  await press('ArrowLeft', 'Space')
+  await page.getByRole('dialog', { name: 'Preview' }).waitFor()
+  expect(await page.locator('img[src^="data:image/svg"]').count()).toBe(0)
+  await close()
+})

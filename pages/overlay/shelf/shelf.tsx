@@ -1,0 +1,240 @@
+import { memo, useCallback, useEffect, useMemo, useRef, useState, type MouseEvent } from 'react'
+import type { ClipboardListItem } from '../../../packages/shared/clip.ts'
+import { CARD_SIZES } from '../../../packages/shared/app-constants.ts'
+import { QUICK_PASTE_SLOT_COUNT } from '../../../packages/shared/quick-paste-accelerators.ts'
+import { SHELF_GAP } from '../../../packages/shared/shelf-rules.ts'
+import { core } from '../../bridge/vellumate.ts'
+import { INITIAL_FIRST_ITEM_INDEX, isSidebar, useAppStore } from '../../store/app-store.ts'
+import { classNames } from '../../ui/class-names.ts'
+import { useOutlasting } from '../../ui/presence.ts'
+import { Spinner } from '../../ui/spinner.tsx'
+import type { AiResult } from '../ai/ai-answers.ts'
+import { AiResultModal } from '../ai/ai-panel.tsx'
+import { ClipboardCard, type SelectFlags } from '../card/clip-card.tsx'
+import { copyClip, pasteClip } from '../clips/clip-commands.ts'
+import { runClipMenuAction } from './clip-menu-actions.ts'
+import { ShareSheetPanel } from './share-sheet.tsx'
+import { EmptyShelf, ShelfError } from './shelf-states.tsx'
+import { VirtualStrip, type VirtualStripHandle } from './virtual-strip.tsx'
+import { bindShelfWheelScroll } from '../../ui/wheel-scroll.ts'
+import './shelf.css'
+
+const END_INSET = { horizontal: 20, vertical: 6 }
+const OVERSCAN = { horizontal: 420, vertical: 560 }
+const FOOTER_SIZE = { horizontal: 72, vertical: 40 }
+
+/** The cards of the last view stay this long when the next one's are awaited: an empty shelf in between would flicker. */
+const PATIENCE_MS = 200
+
+const store = useAppStore
+
+/** Selects as a click with Shift, with Ctrl or Cmd, or plainly does. */
+function selectCard(id: string, { multi, range }: SelectFlags) {
+  const { items, selectedId, selectedIds, setRevealSensitive } = store.getState()
+  const { addSelectedIds, toggleSelectedId, clearSelection, setSelectedId } = store.getState()
+  setRevealSensitive(true)
+  if (range) {
+    const places = [selectedId ?? items[0]?.id, id].map((one) => items.findIndex((item) => item.id === one))
+    if (places.includes(-1)) return
+    addSelectedIds(items.slice(Math.min(...places), Math.max(...places) + 1).map((item) => item.id))
+    return
+  }
+  if (multi) {
+    if (selectedId && selectedId !== id && !selectedIds.has(selectedId)) addSelectedIds([selectedId])
+    toggleSelectedId(id)
+    const rest = store.getState().selectedIds
+    const last = [...rest].at(-1)
+    if (last && !rest.has(id)) {
+      // What was taken out of the selection must not be in it as the selected card.
+      store.setState({ selectedId: last, quietSelectionId: last })
+      return
+    }
+  } else clearSelection()
+  setSelectedId(id)
+}
+
+function openCardMenu(id: string, event: MouseEvent) {
+  event.preventDefault()
+  const { selectedIds, clearSelection, setSelectedId } = store.getState()
+  const isOfSeveral = selectedIds.has(id)
+  if (!isOfSeveral) {
+    clearSelection()
+    setSelectedId(id)
+  }
+  void core().clipboard.showContextMenu(id, isOfSeveral ? [...selectedIds] : [])
+}
+
+interface ShelfCellProps {
+  item: ClipboardListItem
+  quickPasteSlot?: number
+  isOnClipboard: boolean
+  isDuplicate: boolean
+  onSelect: (id: string, flags: SelectFlags) => void
+}
+
+/** Reads its own part of the selection, so that a new selection redraws two cards and not the shelf. */
+const ShelfCell = memo(function ShelfCell({ item, ...marks }: ShelfCellProps) {
+  const isSelected = useAppStore((state) => state.selectedId === item.id)
+  const isMultiSelected = useAppStore((state) => state.selectedIds.has(item.id))
+  const cardSize = useAppStore((state) => state.settings?.cardSize ?? 'large')
+  const copyOnClick = useAppStore((state) => state.settings?.copyOnClick ?? true)
+  const pasteOnClick = useAppStore((state) => state.settings?.pasteOnClick ?? false)
+  const isNewStyle = useAppStore((state) => state.settings?.v2Ui ?? false)
+  return (
+    <ClipboardCard
+      item={item}
+      cardSize={cardSize}
+      isSelected={isSelected}
+      isMultiSelected={isMultiSelected}
+      copyOnClick={copyOnClick}
+      pasteOnClick={pasteOnClick}
+      v2={isNewStyle}
+      onCopy={copyClip}
+      onPaste={pasteClip}
+      onContextMenu={openCardMenu}
+      {...marks}
+    />
+  )
+})
+
+/** Pictures that stand on the loaded shelf more than once. */
+function findDuplicates(items: readonly ClipboardListItem[]): ReadonlySet<string> {
+  const seen = new Set<string>()
+  const twice = new Set<string>()
+  for (const { metadata } of items) {
+    const key = metadata.dupKey
+    if (typeof key !== 'string' || key === '') continue
+    if (seen.has(key)) twice.add(key)
+    seen.add(key)
+  }
+  return twice
+}
+
+interface ClipboardShelfProps {
+  onLoadMore: () => void
+  onLoadNewer: () => void
+  /** Virtual index of the first loaded clip. */
+  firstItemIndex: number
+  hasNewer: boolean
+  /** Loads the newest clips afresh. */
+  onRefresh: () => void
+}
+
+function CardStrip({ onLoadMore, onLoadNewer, firstItemIndex, hasNewer }: ClipboardShelfProps) {
+  const items = useAppStore((state) => state.items)
+  const selectedId = useAppStore((state) => state.selectedId)
+  const currentId = useAppStore((state) => state.currentClipboardId)
+  const areSeveralSelected = useAppStore((state) => state.selectedIds.size > 0)
+  const hasMore = useAppStore((state) => state.hasMore)
+  const loadingMore = useAppStore((state) => state.loadingMore)
+  const quickPaste = useAppStore((state) => state.settings?.quickPasteEnabled ?? false)
+  const cardSize = useAppStore((state) => state.settings?.cardSize ?? 'large')
+  const layout = useAppStore(isSidebar) ? 'vertical' : 'horizontal'
+  const horizontal = layout === 'horizontal'
+  const { width, height } = CARD_SIZES[cardSize]
+
+  const root = useRef<HTMLDivElement>(null)
+  const strip = useRef<VirtualStripHandle>(null)
+  const scrolledTo = useRef<string | null>(null)
+  const duplicates = useMemo(() => findDuplicates(items), [items])
+
+  useEffect(() => (root.current ? bindShelfWheelScroll(root.current, horizontal) : undefined), [horizontal])
+
+  useEffect(() => {
+    if (!selectedId || selectedId === scrolledTo.current) return
+    if (selectedId === store.getState().quietSelectionId) return
+    const place = items.findIndex((item) => item.id === selectedId)
+    if (place < 0) return
+    scrolledTo.current = selectedId
+    strip.current?.scrollToCell(place)
+  }, [selectedId, items, horizontal])
+
+  // A pressed card stays under the pointer: else the second half of a double click would meet its neighbour.
+  const onSelect = useCallback((id: string, flags: SelectFlags) => {
+    scrolledTo.current = id
+    selectCard(id, flags)
+  }, [])
+
+  const renderCell = useCallback(
+    (item: ClipboardListItem, index: number) => (
+      <ShelfCell
+        item={item}
+        isOnClipboard={item.id === currentId}
+        isDuplicate={typeof item.metadata.dupKey === 'string' && duplicates.has(item.metadata.dupKey)}
+        quickPasteSlot={quickPaste && index < QUICK_PASTE_SLOT_COUNT ? index + 1 : undefined}
+        onSelect={onSelect}
+      />
+    ),
+    [currentId, duplicates, quickPaste, onSelect],
+  )
+
+  return (
+    <div ref={root} className={classNames('shelf-strip', areSeveralSelected && 'shelf-strip-several')}>
+      <VirtualStrip
+        ref={strip}
+        label="Clips"
+        items={items}
+        keyOf={keyOfClip}
+        horizontal={horizontal}
+        cellSize={(horizontal ? width : height) + SHELF_GAP}
+        inset={END_INSET[layout]}
+        overscan={OVERSCAN[layout]}
+        cellsBefore={hasNewer ? Math.max(0, firstItemIndex - INITIAL_FIRST_ITEM_INDEX) : 0}
+        renderCell={renderCell}
+        onStartReached={() => hasNewer && !loadingMore && onLoadNewer()}
+        onEndReached={() => hasMore && !loadingMore && onLoadMore()}
+        footerSize={FOOTER_SIZE[layout]}
+        footer={
+          (loadingMore || !hasMore) && (
+            <div className="shelf-end">{loadingMore ? <Spinner label="Loading older clips" /> : 'End'}</div>
+          )
+        }
+      />
+    </div>
+  )
+}
+
+const keyOfClip = (item: ClipboardListItem) => item.id
+
+/** The row or column of cards between header and footer, or what stands in its place. */
+export const ClipboardShelf = memo(function ClipboardShelf(props: ClipboardShelfProps) {
+  const { hasNewer, onRefresh } = props
+  const isLoading = useAppStore((state) => state.isLoading)
+  const isWaiting = useOutlasting(isLoading, PATIENCE_MS)
+  const shownView = useAppStore((state) => state.shownView)
+  const loadError = useAppStore((state) => state.loadError)
+  const isEmpty = useAppStore((state) => state.items.length === 0)
+  const [aiResult, setAiResult] = useState<AiResult | null>(null)
+  const [sharing, setSharing] = useState<ClipboardListItem | null>(null)
+
+  // The shelf exists only while the overlay is shown, so its mounting is the showing: it begins with the newest clips.
+  const isScrolledAway = useRef(hasNewer)
+  useEffect(() => {
+    const { items, selectedIds, setSelectedId, setRevealSensitive } = store.getState()
+    setRevealSensitive(false)
+    // Clips that were gathered before are still selected, and the newest one is none of them.
+    if (selectedIds.size === 0) setSelectedId(items[0]?.id ?? null)
+    if (isScrolledAway.current) onRefresh()
+  }, [onRefresh])
+
+  useEffect(
+    () => core().clipboard.onMenuAction((pick) => void runClipMenuAction(pick, { setAiResult, setSharing })),
+    [],
+  )
+
+  return (
+    <section className="shelf" aria-label="Clips" aria-busy={isLoading}>
+      {isWaiting || (isLoading && isEmpty) ? (
+        <div className="shelf-wait">{isWaiting && <Spinner size={26} label="Loading clips" />}</div>
+      ) : loadError && isEmpty ? (
+        <ShelfError message={loadError} onRetry={onRefresh} />
+      ) : isEmpty ? (
+        <EmptyShelf />
+      ) : (
+        <CardStrip key={shownView} {...props} />
+      )}
+      {aiResult && <AiResultModal result={aiResult} onClose={() => setAiResult(null)} />}
+      {sharing && <ShareSheetPanel item={sharing} onClose={() => setSharing(null)} />}
+    </section>
+  )
+})
