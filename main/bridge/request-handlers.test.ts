@@ -102,7 +102,6 @@ it('shares no secret, and nothing while nobody shares', async () => {
 })
 
 it('writes a snippet in place of its trigger, whatever its case', async () => {
-  vi.useFakeTimers({ toFake: ['setTimeout'] })
   const { id } = await core.ask('snippets:create', ' hi ', 'Dear {clipboard}, {you}{cursor}')
   await expect(core.ask('snippets:update', id, { trigger: '  ' })).rejects.toThrow('Trigger is required')
   expect(core.expansion.syncTextExpansion).toHaveBeenCalledOnce()
@@ -114,8 +113,7 @@ it('writes a snippet in place of its trigger, whatever its case', async () => {
   expect(core.overlay.hideOverlay).not.toHaveBeenCalled()
   await core.ask('snippets:expand', 'hi', true)
   expect(core.overlay.hideOverlay).toHaveBeenCalledOnce()
-  vi.advanceTimersByTime(300)
-  expect(core.pasteAutomation.simulatePaste).toHaveBeenCalledOnce()
+  await vi.waitFor(() => expect(core.pasteAutomation.simulatePaste).toHaveBeenCalledOnce())
   expect(await core.ask('snippets:expand', '', true)).toMatchObject({ ok: false })
 })
 

@@ -1,18 +1,16 @@
 import { expandSnippetVariables } from '../../packages/shared/snippet-variables.ts'
-import { writeToClipboard } from '../capture/clipboard/write-clipboard.ts'
 import { track } from '../core/analytics.ts'
 import { getSettings } from '../core/settings-store.ts'
 import type { CoreServices } from '../services/core-services.ts'
-import { PASTE_AFTER_HIDE_MS } from '../services/shell-services.ts'
 import type { RequestHandlers } from './bridge-transport.ts'
 
 type SnippetServices = Pick<
   CoreServices,
-  'library' | 'syncEngine' | 'expansion' | 'events' | 'clipboard' | 'currentClip' | 'overlay' | 'pasteAutomation'
+  'library' | 'syncEngine' | 'expansion' | 'events' | 'clipboard' | 'pasteHandlers'
 >
 
 export function snippetHandlers(services: SnippetServices) {
-  const { library, syncEngine, expansion, events, clipboard, currentClip, overlay, pasteAutomation } = services
+  const { library, syncEngine, expansion, events, clipboard, pasteHandlers } = services
 
   function tellChanged(): void {
     expansion.syncTextExpansion()
@@ -50,15 +48,8 @@ export function snippetHandlers(services: SnippetServices) {
       const snippet = library.findSnippet(trigger)
       if (!snippet) return { ok: false, error: 'No snippet for that trigger' }
       const body = expandSnippetVariables(snippet.body, { clipboardText: await clipboardText() })
-      const { pasteWithoutFormatting, closeOverlayOnPaste } = getSettings()
-      await writeToClipboard(clipboard, { type: 'text', content: body }, { plainTextOnly: pasteWithoutFormatting })
-      // What the next paste brings is no clip of the shelf any more.
-      currentClip.setCurrentClipboardId(null)
+      await pasteHandlers.handleTextPaste(body, paste)
       void track({ type: 'snippet_inserted', platform: process.platform, action: snippet.trigger.slice(0, 48) })
-      if (paste && closeOverlayOnPaste) {
-        overlay.hideOverlay()
-        setTimeout(pasteAutomation.simulatePaste, PASTE_AFTER_HIDE_MS)
-      }
       return { ok: true, body, id: snippet.id }
     },
   } satisfies Partial<RequestHandlers>

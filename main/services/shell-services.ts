@@ -87,9 +87,6 @@ export interface UpdateChecker {
   onUpdateState(listener: (state: UpdateState) => void): () => void
 }
 
-/** The overlay gives the focus back first. */
-export const PASTE_AFTER_HIDE_MS = 300
-
 /** Keystrokes into the program in front. */
 export interface PasteAutomation {
   /** Settles, and never fails, when the keys have been sent or nothing could be done. */
@@ -135,4 +132,6 @@ export interface PasteHandlers {
     separator: string | undefined,
     paste: boolean,
   ): Promise<IpcResult<{ text: string; count: number }>>
+  /** Puts a text that is no clip on the clipboard and, where asked, pastes it as the shelf's other pastes. */
+  handleTextPaste(text: string, paste: boolean): Promise<void>
 }

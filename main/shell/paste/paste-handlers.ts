@@ -1,28 +1,16 @@
 import type { ClipboardItem } from '../../../packages/shared/clip.ts'
-import { formatItem, writeToClipboard } from '../../capture/clipboard/write-clipboard.ts'
+import { writeToClipboard } from '../../capture/clipboard/write-clipboard.ts'
 import { getSettings } from '../../core/settings-store.ts'
 import { StorageSkippedError } from '../../sync/sync-engine.ts'
 import type { CoreServices } from '../../services/core-services.ts'
-import { PASTE_AFTER_HIDE_MS } from '../../services/shell-services.ts'
-import { makeClipLocal } from './local-clip.ts'
+import { pasteClip, pasteFromShelf, type PasteDeps } from './paste-clip.ts'
 import { gatherClips } from './paste-many.ts'
 import type { PasteHandlers } from '../../services/shell-services.ts'
 
-export type PasteHandlerDeps = Pick<
-  CoreServices,
-  | 'desktop'
-  | 'library'
-  | 'clipboard'
-  | 'syncEngine'
-  | 'sharing'
-  | 'overlay'
-  | 'pasteAutomation'
-  | 'currentClip'
-  | 'noteLocalCopy'
->
+export type PasteHandlerDeps = PasteDeps & Pick<CoreServices, 'desktop' | 'sharing'>
 
 export function createPasteHandlers(deps: PasteHandlerDeps): PasteHandlers {
-  const { desktop, library, clipboard, syncEngine, sharing, overlay, pasteAutomation, currentClip } = deps
+  const { desktop, library, clipboard, sharing, overlay, currentClip } = deps
   const find = (id: string): ClipboardItem | null => library.getItem(id) ?? sharing.getItem(id)
 
   function notifySkip(message: string): void {
@@ -30,11 +18,7 @@ export function createPasteHandlers(deps: PasteHandlerDeps): PasteHandlers {
       void desktop.dialogs.notify({ title: 'Vellumate — file not available', body: message })
   }
 
-  function afterPaste(): void {
-    if (!getSettings().closeOverlayOnPaste) return
-    overlay.hideOverlay()
-    setTimeout(pasteAutomation.simulatePaste, PASTE_AFTER_HIDE_MS)
-  }
+  const afterPaste = () => pasteFromShelf(deps)
 
   function afterCopy(): void {
     if (getSettings().closeOverlayOnCopy) overlay.hideOverlay()
@@ -43,28 +27,15 @@ export function createPasteHandlers(deps: PasteHandlerDeps): PasteHandlers {
   async function writeOne(id: string, isPlain: boolean, afterwards: () => void): Promise<ClipboardItem | null> {
     const found = find(id)
     if (!found) return null
-    let clip: ClipboardItem
     try {
-      clip = await makeClipLocal(deps, found)
+      const clip = await pasteClip(deps, found, { isPlain })
+      afterwards()
+      return clip
     } catch (error) {
       if (!(error instanceof StorageSkippedError)) throw error
       notifySkip(error.message)
       return found
     }
-    const plainTextOnly = isPlain || getSettings().pasteWithoutFormatting
-    const written = await writeToClipboard(clipboard, isPlain ? formatItem(clip, 'plain').item : clip, {
-      plainTextOnly,
-    })
-    if (!written) throw new Error('This clip holds nothing that can be pasted')
-
-    if (!clip.metadata.shared) {
-      clip = library.bumpItem(id) ?? clip
-      deps.noteLocalCopy()
-      void syncEngine.publishCopyEvent(clip)
-    }
-    currentClip.setCurrentClipboardId(clip.id)
-    afterwards()
-    return clip
   }
 
   return {
@@ -83,6 +54,13 @@ export function createPasteHandlers(deps: PasteHandlerDeps): PasteHandlers {
       if (answer.ok) currentClip.setCurrentClipboardId(null)
       if (answer.ok && paste) afterPaste()
       return answer
+    },
+    async handleTextPaste(content, paste) {
+      const { pasteWithoutFormatting } = getSettings()
+      await writeToClipboard(clipboard, { type: 'text', content }, { plainTextOnly: pasteWithoutFormatting })
+      // What the next paste brings is no clip of the shelf any more.
+      currentClip.setCurrentClipboardId(null)
+      if (paste) afterPaste()
     },
   }
 }

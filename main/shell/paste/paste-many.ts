@@ -18,7 +18,6 @@ import { writeFilePaths, writeRich } from '../../capture/clipboard/write-clipboa
 import { getSettings } from '../../core/settings-store.ts'
 import { StorageSkippedError } from '../../sync/sync-engine.ts'
 import type { CoreServices } from '../../services/core-services.ts'
-import { fileClipNames } from './file-clip-names.ts'
 
 export interface GatherDeps extends Pick<CoreServices, 'library' | 'clipboard' | 'syncEngine'> {
   notifySkip(message: string): void
@@ -58,6 +57,22 @@ async function filesOf(deps: GatherDeps, clip: ClipboardItem): Promise<string[]>
   if (path) return [path]
   console.warn('[pasteMany] a picture could not become a file')
   return []
+}
+
+const lastComponent = (path: string) => path.split(/[\\/]/).at(-1) || path
+
+/** What the files of a clip are called; never empty. */
+function fileClipNames({ content, metadata }: Pick<ClipboardItem, 'content' | 'metadata'>): string[] {
+  const files: unknown = metadata.files
+  if (Array.isArray(files) && files.length > 0)
+    return files.map((file: { name?: unknown } | null) => (typeof file?.name === 'string' && file.name) || 'file')
+  try {
+    const paths: unknown = JSON.parse(content)
+    if (Array.isArray(paths) && paths.length > 0) return paths.map((path) => lastComponent(String(path)))
+  } catch {
+    // No list of paths: the clip's files are elsewhere.
+  }
+  return ['file']
 }
 
 function namesPart(clip: ClipboardItem): Part | null {

@@ -1,0 +1,69 @@
+/** The one road of a paste: a clip is made local, written, counted as used, and the keys go to the program in front. */
+import { setTimeout as wait } from 'node:timers/promises'
+import type { ClipboardItem } from '../../../packages/shared/clip.ts'
+import { formatItem, writeToClipboard } from '../../capture/clipboard/write-clipboard.ts'
+import { getSettings } from '../../core/settings-store.ts'
+import type { CoreServices } from '../../services/core-services.ts'
+
+/** The overlay gives the focus back first. */
+const AFTER_HIDE_MS = 300
+/** The user is still letting go of the shortcut. */
+const AFTER_SHORTCUT_MS = 200
+
+export type PasteDeps = Pick<
+  CoreServices,
+  'library' | 'clipboard' | 'syncEngine' | 'overlay' | 'pasteAutomation' | 'currentClip' | 'noteLocalCopy'
+>
+
+/** Hides the overlay where it is shown, waits until the program in front has the focus, and presses the paste keys. */
+export async function pressPaste({ overlay, pasteAutomation }: Pick<PasteDeps, 'overlay' | 'pasteAutomation'>) {
+  const isShown = overlay.isOverlayVisible()
+  if (isShown) overlay.hideOverlay()
+  await wait(isShown ? AFTER_HIDE_MS : AFTER_SHORTCUT_MS)
+  await pasteAutomation.simulatePaste()
+}
+
+/** After a paste that was asked for in the shelf: with "close after paste" off, the user pastes by hand. */
+export function pasteFromShelf(deps: Pick<PasteDeps, 'overlay' | 'pasteAutomation'>): void {
+  if (getSettings().closeOverlayOnPaste) void pressPaste(deps)
+}
+
+/** The clip with its picture in full size and its files on this device; rejects when the files cannot be had. */
+async function makeClipLocal({ library, syncEngine }: PasteDeps, clip: ClipboardItem): Promise<ClipboardItem> {
+  if (clip.type === 'image' && clip.metadata.storagePath) await syncEngine.resolveFullResImage(clip)
+  else if (clip.type === 'file') await syncEngine.materializeFileClip(clip)
+  else return clip
+  return library.getItem(clip.id) ?? clip
+}
+
+export interface PasteOptions {
+  /** Without formatting, whatever the settings say. */
+  isPlain?: boolean
+  /** Off where the order of clips must stay, such as under the quick-paste keys. */
+  bumpToFront?: boolean
+}
+
+/**
+ * Puts a clip on the clipboard as the user's newest copy and returns it as it is then stored. Rejects, with the
+ * clipboard as it was, when the clip cannot be had or holds nothing to paste.
+ */
+export async function pasteClip(
+  deps: PasteDeps,
+  found: ClipboardItem,
+  { isPlain = false, bumpToFront = true }: PasteOptions = {},
+): Promise<ClipboardItem> {
+  let clip = await makeClipLocal(deps, found)
+  const plainTextOnly = isPlain || getSettings().pasteWithoutFormatting
+  const content = isPlain ? formatItem(clip, 'plain').item : clip
+  if (!(await writeToClipboard(deps.clipboard, content, { plainTextOnly })))
+    throw new Error('This clip holds nothing that can be pasted')
+
+  // What others shared is not in this library: nothing here is newer for it, and no other device needs to hear.
+  if (!clip.metadata.shared) {
+    if (bumpToFront) clip = deps.library.bumpItem(clip.id) ?? clip
+    deps.noteLocalCopy()
+    void deps.syncEngine.publishCopyEvent(clip)
+  }
+  deps.currentClip.setCurrentClipboardId(clip.id)
+  return clip
+}
