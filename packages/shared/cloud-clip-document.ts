@@ -1,0 +1,95 @@
+import type { ClipType, ItemMetadata } from './clip.ts'
+import type { CaptureOrigin } from './cloud-envelope.ts'
+import { clipType } from './cloud-clips.ts'
+import { normalizeCopyCount } from './image-identity.ts'
+
+/** The texts of an encrypted clip, each an envelope of its own; the metadata is sealed as JSON. */
+export interface SealedClipTexts {
+  content: string
+  preview: string
+  title: string
+  metadata: string
+}
+
+/** One clip of the account, as the cloud keeps it. Equal content of several devices shares one document. */
+export interface CloudClipboardDocument {
+  id: string
+  type: ClipType
+  /** Empty for files, a small picture for one whose full size lies at `storagePath`. */
+  content: string
+  preview: string
+  title: string
+  metadata: ItemMetadata
+  isFavorite: boolean
+  isPinned: boolean
+  copyCount: number
+  sourceApp: string | null
+  /** Readable also where the texts are sealed: documents are found by it. */
+  hash: string
+  /** The device that wrote last. */
+  deviceId: string
+  deviceName: string
+  /** Epoch ms, like all times here; 0 when not known. */
+  createdAt: number
+  updatedAt: number
+  /** When the content was last really copied; 0 when not known. */
+  contentEventAt: number
+  storagePath: string | null
+  enc: SealedClipTexts | null
+  e2eeKeyId: string | null
+  captureOrigin?: CaptureOrigin
+  /** In Recently Deleted since then. */
+  deletedAt: number | null
+  restoredAt: number
+  /** The server's time of the last write; 0 when not confirmed yet. */
+  syncedAt: number
+}
+
+const text = (value: unknown): string => (typeof value === 'string' ? value : '')
+const time = (value: unknown): number => (typeof value === 'number' && Number.isFinite(value) && value > 0 ? value : 0)
+const record = (value: unknown): Record<string, unknown> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Record<string, unknown>) : {}
+
+function sealedTexts(value: unknown): SealedClipTexts | null {
+  if (typeof value !== 'object' || value === null) return null
+  const { content, preview, title, metadata } = record(value)
+  return { content: text(content), preview: text(preview), title: text(title), metadata: text(metadata) }
+}
+
+/** What a document of the cloud says of a clip. Whatever has the wrong type counts as missing. */
+export function readClipDocument(
+  { id, fields }: { id: string; fields: Record<string, unknown> },
+  now = Date.now(),
+): CloudClipboardDocument {
+  const { captureOrigin, deletedAt } = fields
+  return {
+    id,
+    type: clipType(fields.type),
+    content: text(fields.content),
+    preview: text(fields.preview),
+    title: text(fields.title),
+    metadata: record(fields.metadata),
+    isFavorite: fields.isFavorite === true,
+    isPinned: fields.isPinned === true,
+    copyCount: normalizeCopyCount(fields.copyCount),
+    sourceApp: text(fields.sourceApp) || null,
+    hash: text(fields.hash),
+    deviceId: text(fields.deviceId),
+    deviceName: text(fields.deviceName),
+    createdAt: time(fields.createdAt),
+    updatedAt: time(fields.updatedAt),
+    contentEventAt: time(fields.contentEventAt),
+    storagePath: text(fields.storagePath) || null,
+    enc: sealedTexts(fields.enc),
+    e2eeKeyId: text(fields.e2eeKeyId) || null,
+    ...((captureOrigin === 'screenshot' || captureOrigin === 'clipboard') && { captureOrigin }),
+    // Deleted, though nobody knows when: that is still deleted.
+    deletedAt: deletedAt ? time(deletedAt) || now : null,
+    restoredAt: time(fields.restoredAt),
+    syncedAt: time(fields.syncedAt),
+  }
+}
+
+/** Whether the document is a clip that a library can take, and not only the sign that one was deleted. */
+export const isWholeClip = ({ hash, createdAt }: Pick<CloudClipboardDocument, 'hash' | 'createdAt'>): boolean =>
+  hash !== '' && createdAt > 0
