@@ -1,8 +1,9 @@
 /** The exported history as a file: with pictures it can outgrow the longest text that there can be. */
 import { createWriteStream } from 'node:fs'
-import { readFile, rename, rm } from 'node:fs/promises'
+import { readFile } from 'node:fs/promises'
 import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
+import { makeWhole } from '../core/whole-files.ts'
 import type { ExportData } from '../library/upkeep/history-file.ts'
 
 /** A little less than what fits into one text. */
@@ -24,14 +25,9 @@ function* historyText({ items, collections, ...head }: ExportData): Generator<st
 
 /** The file is there whole or not at all, and for its user alone: it holds everything in the clear. */
 export async function writeHistory(path: string, data: ExportData): Promise<void> {
-  const unfinished = `${path}.${process.pid}.part`
-  try {
-    await pipeline(Readable.from(historyText(data)), createWriteStream(unfinished, { mode: 0o600, flush: true }))
-    await rename(unfinished, path)
-  } catch (error) {
-    await rm(unfinished, { force: true })
-    throw error
-  }
+  await makeWhole(path, (unfinished) =>
+    pipeline(Readable.from(historyText(data)), createWriteStream(unfinished, { mode: 0o600 })),
+  )
 }
 
 /** Where a JSON text that begins at a quote ends. */

@@ -1,5 +1,6 @@
-import { cp, lstat, rename, rm } from 'node:fs/promises'
+import { cp, lstat } from 'node:fs/promises'
 import { basename, dirname, extname, join } from 'node:path'
+import { makeWhole } from '../core/whole-files.ts'
 
 const isThere = (path: string) =>
   lstat(path).then(
@@ -18,15 +19,8 @@ async function freePath(folder: string, name: string): Promise<string> {
 
 /** Copies a file or a whole folder to a path that is free or may be replaced; it is there whole or not at all. */
 export async function copyTo(source: string, path: string): Promise<string> {
-  const unfinished = `${path}.${process.pid}.part`
-  try {
-    await cp(source, unfinished, { recursive: true, verbatimSymlinks: true })
-    await rename(unfinished, path)
-    return path
-  } catch (error) {
-    await rm(unfinished, { recursive: true, force: true })
-    throw error
-  }
+  await makeWhole(path, (unfinished) => cp(source, unfinished, { recursive: true, verbatimSymlinks: true }))
+  return path
 }
 
 /** Copies a file or folder into a folder without replacing anything there; answers where it is now. */

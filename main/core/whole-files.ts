@@ -1,10 +1,17 @@
 import { closeSync, fsyncSync, mkdirSync, openSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdir, open, rename, rm } from 'node:fs/promises'
 import { dirname } from 'node:path'
+
+/** Ends the names of files that are still being written: what a crash leaves of them may be removed. */
+export const UNFINISHED = '.part'
+
+let count = 0
+const unfinishedName = (path: string) => `${path}.${process.pid}-${++count}${UNFINISHED}`
 
 /** Writes a file that is either there whole or not at all, whatever ends the program or fills the disk. */
 export function writeWholeFile(path: string, content: string | Uint8Array, mode = 0o600): void {
   mkdirSync(dirname(path), { recursive: true })
-  const unfinished = `${path}.${process.pid}.part`
+  const unfinished = unfinishedName(path)
   try {
     const file = openSync(unfinished, 'w', mode)
     try {
@@ -16,6 +23,21 @@ export function writeWholeFile(path: string, content: string | Uint8Array, mode 
     renameSync(unfinished, path)
   } catch (error) {
     rmSync(unfinished, { force: true })
+    throw error
+  }
+}
+
+/** The same without holding anything up; `make` writes a file or a folder under the name that it is given. */
+export async function makeWhole(path: string, make: (unfinished: string) => Promise<unknown>): Promise<void> {
+  await mkdir(dirname(path), { recursive: true })
+  const unfinished = unfinishedName(path)
+  try {
+    await make(unfinished)
+    const made = await open(unfinished, 'r')
+    await made.sync().finally(() => made.close())
+    await rename(unfinished, path)
+  } catch (error) {
+    await rm(unfinished, { recursive: true, force: true })
     throw error
   }
 }

@@ -2,6 +2,7 @@ import { DEFAULT_SETTINGS, type AppSettings } from '../../packages/shared/app-se
 import { CAPTURE_PAUSE_UNTIL_RESUME, isCapturePaused } from '../../packages/shared/capture-policy.ts'
 import { retentionPatchChanges, retentionResetPatch, sanitizeRetentionPatch } from '../../packages/shared/retention.ts'
 import { normalizeWebsiteDomain, websiteMatchesDomain } from '../../packages/shared/website-rules.ts'
+import { Limiter } from '../core/limiter.ts'
 import { getSettings, resetSettings, updateSettings } from '../core/settings-store.ts'
 import type { CoreServices } from './core-services.ts'
 import { setOpenAtLogin } from './open-at-login.ts'
@@ -43,14 +44,8 @@ function readRequest(request: Partial<AppSettings>): Partial<AppSettings> {
 export function createSettingsChanges(services: CoreServices): SettingsChanges {
   const { desktop, events, library, syncEngine, tray } = services
   const trackChanges = createSettingsTracking()
-  let queue: Promise<unknown> = Promise.resolve()
+  const turns = new Limiter(1)
   let pauseExpiryTimer: NodeJS.Timeout | undefined
-
-  function inTurn<Answer>(change: () => Promise<Answer>): Promise<Answer> {
-    const turn = queue.then(change)
-    queue = turn.catch(() => {}) // Whoever asked for the change hears of its failure.
-    return turn
-  }
 
   function broadcastSettings(settings = getSettings()): void {
     events.toEveryWindow('settings:changed', settings)
@@ -105,7 +100,7 @@ export function createSettingsChanges(services: CoreServices): SettingsChanges {
   }
 
   const applyCapturePause = (until: number) =>
-    inTurn(() => follow(['capturePausedUntil'], updateSettings({ capturePausedUntil: until })))
+    turns.run(() => follow(['capturePausedUntil'], updateSettings({ capturePausedUntil: until })))
 
   async function blockWebsiteDomain(typed: string, clipId?: string): Promise<AppSettings> {
     const domain = normalizeWebsiteDomain(typed)
@@ -126,11 +121,11 @@ export function createSettingsChanges(services: CoreServices): SettingsChanges {
   }
 
   return {
-    update: (request) => inTurn(() => update(request)),
-    reset: () => inTurn(reset),
+    update: (request) => turns.run(() => update(request)),
+    reset: () => turns.run(reset),
     applyCapturePause,
     scheduleCapturePauseExpiry,
-    blockWebsiteDomain: (domain, clipId) => inTurn(() => blockWebsiteDomain(domain, clipId)),
+    blockWebsiteDomain: (domain, clipId) => turns.run(() => blockWebsiteDomain(domain, clipId)),
     broadcastSettings,
   }
 }

@@ -5,6 +5,7 @@ import {
 } from '../../packages/shared/quick-paste-accelerators.ts'
 import type { Desktop } from '../../platform/desktop.ts'
 import { track } from '../core/analytics.ts'
+import { Limiter } from '../core/limiter.ts'
 import { getSettings } from '../core/settings-store.ts'
 import { overlayLog } from '../core/overlay-log.ts'
 import type {
@@ -64,7 +65,7 @@ export function createGlobalShortcuts({ desktop, overlay }: GlobalShortcutsDeps)
   let complete: { settings: string; answer: ShortcutRegistration } | undefined
   let onSlot: (slot: number) => void = () => {}
   let onQueueNext: () => void = () => {}
-  let queue: Promise<unknown> = Promise.resolve()
+  const turns = new Limiter(1)
 
   port.on('pressed', (accelerator) => {
     const press = held.get(accelerator)
@@ -73,12 +74,6 @@ export function createGlobalShortcuts({ desktop, overlay }: GlobalShortcutsDeps)
     void track({ type: 'shortcut_used', platform, action: press.action })
     press.act()
   })
-
-  function inTurn<Answer>(change: () => Promise<Answer>): Promise<Answer> {
-    const turn = queue.then(change)
-    queue = turn.catch(() => {}) // Whoever asked hears of the failure.
-    return turn
-  }
 
   function note(accelerator: string, text: string): void {
     if (lastNotes.get(accelerator) !== text) overlayLog(text)
@@ -214,18 +209,18 @@ export function createGlobalShortcuts({ desktop, overlay }: GlobalShortcutsDeps)
   }
 
   return {
-    registerAllShortcuts: (settings) => inTurn(() => registerAll(settings)),
+    registerAllShortcuts: (settings) => turns.run(() => registerAll(settings)),
     pauseAllShortcuts() {
       isPaused = true
-      return inTurn(() => release('overlay', 'quick-paste', 'paste-queue'))
+      return turns.run(() => release('overlay', 'quick-paste', 'paste-queue'))
     },
     resumeAllShortcuts(settings) {
       isPaused = false
-      return inTurn(() => resumeAll(settings ?? getSettings()))
+      return turns.run(() => resumeAll(settings ?? getSettings()))
     },
-    reregisterShortcutIfLost: () => inTurn(restoreLost),
+    reregisterShortcutIfLost: () => turns.run(restoreLost),
     tryRegisterShortcut: (accelerator) =>
-      inTurn(async () => {
+      turns.run(async () => {
         const [before] = heldOf('overlay')
         const ok = await registerOverlay(accelerator)
         // While a new shortcut is being recorded none of ours may work, this one included.
@@ -234,7 +229,7 @@ export function createGlobalShortcuts({ desktop, overlay }: GlobalShortcutsDeps)
         return ok
       }),
     tryRegisterQuickPastePrefix: (prefix) =>
-      inTurn(async () => {
+      turns.run(async () => {
         const before = slotPrefix
         const answer = await registerSlots(prefix)
         if (isPaused) await release('quick-paste')

@@ -1,10 +1,11 @@
 /** Updates without the system's own updater: a small file tells the newest version and where its installer is. */
 import { createWriteStream } from 'node:fs'
-import { chmod, lstat, mkdir, rename, rm, stat, writeFile } from 'node:fs/promises'
+import { chmod, lstat, mkdir, rm, stat, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { Readable, Transform } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import { appFolders } from '../../platform/folders.ts'
+import { makeWhole } from '../core/whole-files.ts'
 
 export interface UpdateManifest {
   version: string
@@ -69,20 +70,16 @@ export async function downloadInstaller(
 
   const folder = join(appFolders().temp, 'vellumate-updates')
   const installer = join(folder, `Vellumate-${cleanVersion(version) || 'update'}${EXTENSIONS[platform] ?? '.AppImage'}`)
-  const partial = `${installer}.partial`
   await mkdir(folder, { recursive: true })
   // Whoever made the folder, or a link in its place, could exchange the installer once it is verified.
   if (process.getuid && (await lstat(folder)).uid !== process.getuid())
     throw new Error(`${folder} belongs to another user`)
   await chmod(folder, 0o700)
-  try {
-    await pipeline(Readable.fromWeb(response.body), count, createWriteStream(partial))
+  const { body } = response
+  await makeWhole(installer, async (partial) => {
+    await pipeline(Readable.fromWeb(body), count, createWriteStream(partial))
     if ((await stat(partial)).size === 0) throw new Error('Downloaded file is empty')
     if (platform === 'linux') await downloadSignature(address, installer)
-    await rename(partial, installer)
-  } catch (error) {
-    await rm(partial, { force: true })
-    throw error
-  }
+  })
   return installer
 }

@@ -1,7 +1,7 @@
-import { randomUUID } from 'node:crypto'
-import { mkdir, rename, rm, stat, writeFile } from 'node:fs/promises'
+import { mkdir, stat, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { appFolders } from '../../../platform/folders.ts'
+import { makeWhole } from '../../core/whole-files.ts'
 
 /** Pictures that must lie in the clear, because other programs are given their paths; readable by their user alone. */
 export async function clearCopiesFolder(part = ''): Promise<string> {
@@ -19,13 +19,6 @@ export async function writeClearCopy(
 ): Promise<string> {
   const path = join(folder, name)
   if (!replace && (await stat(path).catch(() => null))) return path
-  const unfinished = `${path}.${randomUUID()}.part`
-  try {
-    await writeFile(unfinished, bytes, { mode: 0o600 })
-    await rename(unfinished, path)
-  } catch (error) {
-    await rm(unfinished, { force: true })
-    throw error
-  }
+  await makeWhole(path, (unfinished) => writeFile(unfinished, bytes, { mode: 0o600 }))
   return path
 }

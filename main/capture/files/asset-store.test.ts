@@ -13,7 +13,7 @@ import {
 import { tmpdir } from 'node:os'
 import { basename, dirname, join } from 'node:path'
 import { afterAll, expect, it } from 'vitest'
-import { zipArchive, type ZipEntry } from '../../core/zip-writer.ts'
+import { zipArchive, type TreeEntry } from './folder-archive.ts'
 import { AssetStore } from './asset-store.ts'
 import { safeArchiveEntryPath } from './folder-archive.ts'
 
@@ -123,12 +123,13 @@ it('waits as long as a source sends, and no longer than it may be silent', async
   )
 })
 
-async function archive(name: string, ...entries: Partial<ZipEntry>[]): Promise<string> {
+async function archive(name: string, ...entries: Partial<TreeEntry>[]): Promise<string> {
   const path = join(folder, name)
   const whole = entries.map((entry) => ({ name: 'x', size: 0, mode: 0o100644, modifiedAt: new Date(), ...entry }))
   const chunks: Buffer[] = []
   for await (const chunk of zipArchive(whole)) chunks.push(chunk)
-  writeFileSync(path, Buffer.concat(chunks))
+  // The writer refuses names that lead out of the archive, so they get their dots afterwards.
+  writeFileSync(path, Buffer.concat(chunks).toString('latin1').replaceAll('/00', '/..'), 'latin1')
   return path
 }
 
@@ -138,7 +139,7 @@ it('refuses archives that reach out, link or swell, and leaves nothing of them',
   const zeros = source('zeros', '\0'.repeat(2_000_000))
   const cases: [string, string][] = [
     [
-      await archive('up.zip', { name: 'ok', path }, { name: 'a/../../../evil', path }),
+      await archive('up.zip', { name: 'ok', path }, { name: 'a/00/00/00/evil', path }),
       'unsafe archive entry: a/../../../evil',
     ],
     [await archive('link.zip', { name: 'link', path, mode: 0o120777 }), 'symbolic links are not supported: link'],

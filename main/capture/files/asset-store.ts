@@ -2,12 +2,11 @@ import { createHash } from 'node:crypto'
 import { createReadStream, createWriteStream } from 'node:fs'
 import { lstat, mkdir, readdir, rename, rm, stat } from 'node:fs/promises'
 import { basename, dirname, join, normalize } from 'node:path'
-import { Readable, Transform } from 'node:stream'
+import { Transform, type Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import type { FileTransfer, LocalAsset } from '../../../packages/shared/clip.ts'
 import { isWithin, safeSegment } from '../../core/safe-segment.ts'
-import { zipArchive } from '../../core/zip-writer.ts'
-import { logicalLimitError, scanTree, unpackArchive, type TreeLimits } from './folder-archive.ts'
+import { logicalLimitError, scanTree, unpackArchive, zipArchive, type TreeLimits } from './folder-archive.ts'
 
 export const FILE_TREE_MAX_ENTRIES = 100_000
 export const FILE_TREE_MAX_DEPTH = 64
@@ -260,7 +259,7 @@ export class AssetStore {
   async #archiveFolder(sourcePath: string, archivePath: string): Promise<Snapshot> {
     const tree = await this.withReadTimeout('scanning folder', (alive) => scanTree(sourcePath, this.#limits, alive))
     const archive = await this.withReadTimeout('archiving folder', (alive, signal) =>
-      write(Readable.from(zipArchive(tree.entries, alive)), meter(alive), archivePath, signal),
+      write(zipArchive(tree.entries, alive), meter(alive), archivePath, signal),
     )
     return { kind: 'directory', path: archivePath, logicalSize: tree.size, ...archive }
   }

@@ -1,11 +1,11 @@
-import { createWriteStream } from 'node:fs'
+import { createReadStream, createWriteStream } from 'node:fs'
 import { lstat, mkdir, readdir, stat } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import { Transform } from 'node:stream'
+import { Transform, type Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import { getFileNameLowLevel, openPromise, type Entry } from 'yauzl'
+import { ZipFile } from 'yazl'
 import { isWithin } from '../../core/safe-segment.ts'
-import type { ZipEntry } from '../../core/zip-writer.ts'
 
 export interface TreeLimits {
   /** Sum of the sizes of all files. */
@@ -14,7 +14,20 @@ export interface TreeLimits {
   maxDepth: number
 }
 
+/** What is in a folder. */
+export interface TreeEntry {
+  /** Relative, with "/" between its parts; that of a folder ends in one. */
+  name: string
+  /** The file to read; none for a folder. */
+  path?: string
+  size: number
+  mode: number
+  modifiedAt: Date
+}
+
 const GIB = 1024 ** 3
+/** A file's size is written after its content; one from here on gets the wide form, as it may still grow. */
+const WIDE_FROM = 2 * GIB
 const UNIX_TYPE = 0xf000
 const UNIX_LINK = 0xa000
 const UNIX_FILE = 0x8000
@@ -30,8 +43,8 @@ export async function scanTree(
   root: string,
   limits: TreeLimits,
   onRead?: () => void,
-): Promise<{ size: number; entries: ZipEntry[] }> {
-  const entries: ZipEntry[] = []
+): Promise<{ size: number; entries: TreeEntry[] }> {
+  const entries: TreeEntry[] = []
   let size = 0
   const scan = async (folder: string, prefix: string, depth: number): Promise<void> => {
     if (depth > limits.maxDepth) throw new Error(`folder exceeds ${limits.maxDepth} levels`)
@@ -54,6 +67,30 @@ export async function scanTree(
   }
   await scan(root, '', 0)
   return { size, entries }
+}
+
+/** A zip archive as it is made: each file is opened when its turn comes. `onRead` hears of each piece read. */
+export function zipArchive(entries: Iterable<TreeEntry>, onRead?: () => void): Readable {
+  const zip = new ZipFile()
+  const archive = zip.outputStream as Readable
+  // The library tells of some failures only here; the archive then never ends by itself.
+  zip.on('error', (error: Error) => archive.destroy(error))
+  let beingRead: Readable | undefined
+  archive.on('close', () => beingRead?.destroy())
+  for (const { name, path, size, mode, modifiedAt: mtime } of entries) {
+    if (path === undefined) {
+      zip.addEmptyDirectory(name, { mtime, mode })
+      continue
+    }
+    zip.addReadStreamLazy(name, { mtime, mode, forceZip64Format: size >= WIDE_FROM }, (use) => {
+      const file = createReadStream(path, { highWaterMark: 256 * 1024 })
+      file.on('data', () => onRead?.())
+      beingRead = file
+      use(null, file)
+    })
+  }
+  zip.end()
+  return archive
 }
 
 /** The path of an archive's entry, relative and without detours; archives come from other devices and people. */

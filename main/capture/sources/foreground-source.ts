@@ -3,7 +3,7 @@ import { getLinuxForegroundSource } from './foreground-linux.ts'
 import { getMacForegroundSource } from './foreground-mac.ts'
 import { getWindowsForegroundSource } from './foreground-windows.ts'
 import { RUNTIME_PROCESS_NAME, UNKNOWN_SOURCE } from './foreground-record.ts'
-import { withStandingXdotool } from './standing-xdotool.ts'
+import { withXdotoolSession } from './xdotool-session.ts'
 
 /** The application in front and, for a browser, its page. What is not known is null, never an empty text. */
 export interface ForegroundSource {
@@ -26,7 +26,7 @@ export interface OwnApp {
   execPath: string
 }
 
-const askingTools: Tools = { ...systemTools, run: withStandingXdotool(systemTools.run) }
+const askingTools: Tools = { ...systemTools, run: withXdotoolSession(systemTools.run) }
 
 const OWN_BUNDLE_ID = 'com.brennavik.vellumate'
 /** A burst of copies asks the system once. */

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import { existsSync } from 'node:fs'
-import { mkdir, readFile, readdir, rename, rm, stat, writeFile } from 'node:fs/promises'
+import { mkdir, readFile, readdir, rm, stat, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { extname, isAbsolute, join, win32 } from 'node:path'
 import { normalizeSiteDomain } from '../../../packages/shared/source-identity.ts'
@@ -10,6 +10,7 @@ import type { Icon } from './favicons.ts'
 import { resolveMacAppBundlePath } from './foreground-mac.ts'
 import { EXT_BY_MIME, MIME_BY_EXT } from './icon-types.ts'
 import { Limiter } from '../../core/limiter.ts'
+import { makeWhole } from '../../core/whole-files.ts'
 
 const MINUTE_MS = 60_000
 const DAY_MS = 24 * 60 * MINUTE_MS
@@ -174,9 +175,7 @@ export class SourceIconStore {
         if (isCacheFileFor(file, key)) await rm(join(folder, file), { force: true }).catch(() => {})
       if (icon) {
         const path = join(folder, key + EXT_BY_MIME.get(icon.mime))
-        const unfinished = `${path}.${process.pid}.tmp`
-        await writeFile(unfinished, icon.data)
-        await rename(unfinished, path)
+        await makeWhole(path, (unfinished) => writeFile(unfinished, icon.data))
       } else if (kind.missDiskTtl > 0) await writeFile(join(folder, key + MISS_EXTENSION), '')
     } catch {
       // A full disk costs a second look after the next start.

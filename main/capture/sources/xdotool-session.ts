@@ -1,11 +1,13 @@
 import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process'
+import { Limiter } from '../../core/limiter.ts'
 import type { RunTool, ToolAnswer } from '../../core/processes.ts'
 
 /** The last command of each question answers with this, which ends the answer. */
 const END = /^xdotool version .*\n/m
 
 let tool: ChildProcessWithoutNullStreams | undefined
-let lastAnswer: Promise<unknown> = Promise.resolve()
+/** Its answers come in the order of the questions. */
+const questions = new Limiter(1)
 
 function start(): ChildProcessWithoutNullStreams {
   const started = spawn('xdotool', ['-'])
@@ -53,11 +55,9 @@ function ask(question: string, limit: number): Promise<ToolAnswer> {
  * stops some milliseconds, and each copy of the user's asks three times who is in front. Not for pressing keys: it
  * looks at the keyboard's layout only when it starts.
  */
-export const withStandingXdotool =
+export const withXdotoolSession =
   (run: RunTool): RunTool =>
   (file, args, options) => {
     if (file !== 'xdotool') return run(file, args, options)
-    const answer = lastAnswer.then(() => ask(args.join(' '), options.limit))
-    lastAnswer = answer
-    return answer
+    return questions.run(() => ask(args.join(' '), options.limit))
   }
