@@ -93,3 +93,10 @@ export function readClipDocument(
 /** Whether the document is a clip that a library can take, and not only the sign that one was deleted. */
 export const isWholeClip = ({ hash, createdAt }: Pick<CloudClipboardDocument, 'hash' | 'createdAt'>): boolean =>
   hash !== '' && createdAt > 0
+
+/** Metadata that means something on the device that wrote it, and nowhere else: its paths and its kept copies. */
+const LOCAL_METADATA: ReadonlySet<string> = new Set(['paths', 'localAssets', 'imagePath'])
+
+/** What of a clip's metadata leaves the device. */
+export const withoutLocalMetadata = (metadata: ItemMetadata): ItemMetadata =>
+  Object.fromEntries(Object.entries(metadata).filter(([key]) => !LOCAL_METADATA.has(key)))
