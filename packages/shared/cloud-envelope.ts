@@ -5,6 +5,9 @@ import type { ItemMetadata } from './clip.ts'
  * the encrypted metadata.
  */
 
+/** How sealed text begins. */
+export const E2EE_PREFIX = 'e2e:v1:'
+
 export type CaptureOrigin = 'screenshot' | 'clipboard'
 
 /** What these rules read of a cloud clip document; all else in it passes through. */

@@ -1,3 +1,12 @@
+/**
+ * Labels that keep one use of a key or digest apart from every other. Stored key checks and devices of other versions
+ * rely on them: they never change.
+ */
+export const E2EE_KEYCHECK_LABEL = 'vellumate-keycheck'
+
+/** The key id of the account's first generation, which has none of its own. */
+export const LEGACY_KEY_ID = 'legacy'
+
 /** The first versions that can let a new device in by comparing a code. */
 export const E2EE_APPROVAL_MIN_VERSIONS = { desktop: '3.2.16', mobile: '3.0.16' } as const
 

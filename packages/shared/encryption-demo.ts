@@ -1,10 +1,12 @@
+import { E2EE_PREFIX } from './cloud-envelope.ts'
+
 /** The texts and pace of the scene that shows a clip turning into ciphertext. */
 export const ENCRYPTION_DEMO_SAMPLE = 'Vellumate remembers everything you copy.'
 export const ENCRYPTION_DEMO_HEADLINE = "We can't read your clipboard — even if we wanted to"
 export const ENCRYPTION_DEMO_SUBHEAD =
   'Every clip is encrypted on your device before sync. The cloud only ever stores ciphertext.'
 /** How real encrypted clips begin. */
-export const ENCRYPTION_DEMO_CIPHER_PREFIX = 'e2e:v1:'
+export const ENCRYPTION_DEMO_CIPHER_PREFIX = E2EE_PREFIX
 export const ENCRYPTION_DEMO_DURATION_MS = 1400
 
 export const ENCRYPTION_EXPLAIN_STEPS = [
