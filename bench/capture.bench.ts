@@ -8,13 +8,13 @@ import type { LinuxClipboard } from '../platform/linux/linux-clipboard.ts'
 import { createLinuxDesktop } from '../platform/linux/linux-desktop.ts'
 import { OtherProgram } from '../test/other-program.ts'
 import { startTestDisplay } from '../test/virtual-display.ts'
+import type { Figure } from './figure.ts'
 
 const TEXT_COPIES = 40
 const IDLE_MS = 60_000
 const TICKS_PER_SECOND = 100
 
 const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
-const ms = (value: number) => `${value.toFixed(1)} ms`
 
 /** Processor seconds of this process and the helper that it started. */
 function processorSeconds(): number {
@@ -39,7 +39,7 @@ async function screenshot(): Promise<Buffer> {
   return sharp(Buffer.from(svg)).png().toBuffer()
 }
 
-export default async function measureCapture(): Promise<{ name: string; value: string; aim?: string }[]> {
+export default async function measureCapture(): Promise<Figure[]> {
   const display = await startTestDisplay()
   const desktop = createLinuxDesktop()
   await desktop.app.ready()
@@ -86,13 +86,13 @@ export default async function measureCapture(): Promise<{ name: string; value: s
   database.close()
   await display.stop()
   return [
-    { name: 'copied text stored, median', value: ms(texts[TEXT_COPIES / 2]!.took), aim: '150 ms' },
-    { name: 'copied text stored, slowest of 40', value: ms(texts.at(-1)!.took), aim: '150 ms' },
-    { name: '5 MB of text stored', value: ms(longText.took) },
-    { name: `screenshot of 3840 × 2160 (${(png.length / 1e6).toFixed(1)} MB) stored`, value: ms(picture.took) },
-    { name: 'longest block, texts', value: ms(Math.max(...texts.map(({ block }) => block))), aim: '30 ms' },
-    { name: 'longest block, 5 MB of text', value: ms(longText.block), aim: '30 ms' },
-    { name: 'longest block, screenshot', value: ms(picture.block), aim: '30 ms' },
-    { name: 'one minute idle, of one core', value: `${idle.toFixed(2)} %`, aim: '0.5 %' },
+    { name: 'copied text stored, median', value: texts[TEXT_COPIES / 2]!.took, unit: 'ms', aim: 150 },
+    { name: 'copied text stored, slowest of 40', value: texts.at(-1)!.took, unit: 'ms', aim: 150 },
+    { name: '5 MB of text stored', value: longText.took, unit: 'ms' },
+    { name: `screenshot of 3840 × 2160 (${(png.length / 1e6).toFixed(1)} MB) stored`, value: picture.took, unit: 'ms' },
+    { name: 'longest block, texts', value: Math.max(...texts.map(({ block }) => block)), unit: 'ms', aim: 30 },
+    { name: 'longest block, 5 MB of text', value: longText.block, unit: 'ms', aim: 30 },
+    { name: 'longest block, screenshot', value: picture.block, unit: 'ms', aim: 30 },
+    { name: 'one minute idle, of one core', value: idle, unit: '%', aim: 0.5 },
   ]
 }

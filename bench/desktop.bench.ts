@@ -6,6 +6,7 @@ import { createLinuxDesktop } from '../platform/linux/linux-desktop.ts'
 import { freePort } from '../test/free-port.ts'
 import { memoryByProcess } from '../test/process-memory.ts'
 import { startTestDisplay } from '../test/virtual-display.ts'
+import type { Figure } from './figure.ts'
 
 const SHORTCUT = 'CommandOrControl+Shift+V'
 /** A page about as heavy as a shelf, which tells the core when a frame of it has been drawn. */
@@ -19,7 +20,6 @@ article { flex: none; width: 268px; height: 220px; border-radius: 16px; backgrou
 </style><body><script src="page.js"></script>`
 
 const median = (times: number[]) => times.toSorted((a, b) => a - b)[times.length >> 1]!
-const ms = (time: number) => `${time.toFixed(time < 10 ? 2 : 0)} ms`
 
 async function repeat(times: number, work: () => Promise<unknown>): Promise<number> {
   const taken: number[] = []
@@ -31,7 +31,7 @@ async function repeat(times: number, work: () => Promise<unknown>): Promise<numb
   return median(taken)
 }
 
-export default async function measure(): Promise<{ name: string; value: string; aim?: string }[]> {
+export default async function measure(): Promise<Figure[]> {
   const display = await startTestDisplay()
   const pages = join(display.home, 'pages')
   mkdirSync(pages)
@@ -99,12 +99,12 @@ export default async function measure(): Promise<{ name: string; value: string; 
   await overlay.destroy()
   await display.stop()
   return [
-    { name: 'start to a loaded overlay page', value: ms(start) },
-    { name: 'shortcut to painted overlay, first', value: ms(cold) },
-    { name: 'shortcut to painted overlay, again', value: ms(median(warm)), aim: '100 ms' },
-    { name: 'bridge round trip, 1 KB', value: ms(small), aim: '1 ms' },
-    { name: 'bridge round trip, 1 MB', value: ms(large), aim: '15 ms' },
-    { name: 'clipboard write to its event', value: ms(change) },
-    { name: 'memory of the helper and its page', value: `${memory.toFixed(0)} MiB` },
+    { name: 'start to a loaded overlay page', value: start, unit: 'ms' },
+    { name: 'shortcut to painted overlay, first', value: cold, unit: 'ms' },
+    { name: 'shortcut to painted overlay, again', value: median(warm), unit: 'ms', aim: 100 },
+    { name: 'bridge round trip, 1 KB', value: small, unit: 'ms', aim: 1 },
+    { name: 'bridge round trip, 1 MB', value: large, unit: 'ms', aim: 15 },
+    { name: 'clipboard write to its event', value: change, unit: 'ms' },
+    { name: 'memory of the helper and its page', value: memory, unit: 'MB' },
   ]
 }

@@ -9,6 +9,7 @@ import type { SearchFilters } from '../packages/shared/search-filters.ts'
 import { ClipboardDatabase } from '../main/library/clipboard-database.ts'
 import { applyClearHistory, previewClearHistory, type ClearHistoryCloud } from '../main/sync/clear-history.ts'
 import { CLIP_MINUTES, fillLibrary, writtenClips } from './written-library.ts'
+import type { Figure } from './figure.ts'
 
 const SIZES = [10_000, 100_000]
 
@@ -22,20 +23,19 @@ function median(runs: number, work: (run: number) => unknown): number {
 }
 
 /** How long a change of many clips takes, and how long it holds up everything else at most. */
-async function inBackground(name: string, work: () => Promise<unknown>) {
+async function inBackground(name: string, work: () => Promise<unknown>): Promise<Figure[]> {
   const delay = monitorEventLoopDelay({ resolution: 1 })
   delay.enable()
   const start = performance.now()
   await work()
-  const seconds = ((performance.now() - start) / 1000).toFixed(1)
+  const seconds = (performance.now() - start) / 1000
   await wait(5)
   delay.disable()
-  const [most, longest] = [delay.percentile(99), delay.max].map((time) => ms(time / 1e6))
-  return {
-    name,
-    value: `${seconds} s`,
-    aim: `nothing waits for more than 10 ms   99 of 100: ${most}, longest: ${longest}`,
-  }
+  return [
+    { name, value: seconds, unit: 's' },
+    { name: '  99 of 100 waits beside it', value: delay.percentile(99) / 1e6, unit: 'ms', aim: 10 },
+    { name: '  the longest', value: delay.max / 1e6, unit: 'ms' },
+  ]
 }
 
 /** An opened library first has a look at all of its clips. */
@@ -55,13 +55,13 @@ async function measureBulkChanges(folder: string, count: number) {
   const offline = { isActive: () => false } as ClearHistoryCloud
   const clear = async () => applyClearHistory(await previewClearHistory(library, offline), library, offline)
   const rows = [
-    await inBackground('asking before Clear history', () => previewClearHistory(library, offline)),
-    await inBackground('Clear history', clear),
-    await inBackground('opening Recently Deleted', async () => library.listRecentlyDeletedLocal(300)),
-    await inBackground('restoring all of it', library.restoreAllTrashedLocal),
+    ...(await inBackground('asking before Clear history', () => previewClearHistory(library, offline))),
+    ...(await inBackground('Clear history', clear)),
+    ...(await inBackground('opening Recently Deleted', async () => library.listRecentlyDeletedLocal(300))),
+    ...(await inBackground('restoring all of it', library.restoreAllTrashedLocal)),
   ]
   await clear()
-  rows.push(await inBackground('emptying it', library.purgeAllDeletedLocal))
+  rows.push(...(await inBackground('emptying it', library.purgeAllDeletedLocal)))
   library.close()
 
   process.env.XDG_CONFIG_HOME = copy
@@ -69,7 +69,7 @@ async function measureBulkChanges(folder: string, count: number) {
     library = new ClipboardDatabase()
     await untilIdle()
     const quarter = { maxDays: Math.round((count * CLIP_MINUTES) / 60 / 24 / 4), maxCount: 0 }
-    rows.push(await inBackground('retention erases three quarters', () => library.enforceRetention(quarter)))
+    rows.push(...(await inBackground('retention erases three quarters', () => library.enforceRetention(quarter))))
     library.close()
   } finally {
     rmSync(copy, { recursive: true, force: true })
@@ -77,17 +77,17 @@ async function measureBulkChanges(folder: string, count: number) {
   return rows
 }
 
-const ms = (time: number) => `${time.toFixed(time < 10 ? 2 : 0)} ms`
-
 function measure(count: number) {
-  const rows: { name: string; value: string; aim?: string }[] = []
+  const rows: Figure[] = []
   const clipCount = count.toLocaleString('en')
   /** `bare` is the least that the engine could do to answer the same. */
-  const add = (name: string, time: number, aim: string, bare?: number) =>
+  const add = (name: string, time: number, aim: number, bare?: number) =>
     rows.push({
       name: `${clipCount} clips: ${name}`,
-      value: ms(time),
-      aim: `${aim}${bare === undefined ? '' : `   barest SQL: ${ms(bare)}`}`,
+      value: time,
+      unit: 'ms',
+      aim,
+      ...(bare !== undefined && { note: `barest SQL: ${bare.toFixed(2)} ms` }),
     })
 
   let library = new ClipboardDatabase()
@@ -96,7 +96,7 @@ function measure(count: number) {
     library.close()
     library = new ClipboardDatabase()
   })
-  add('opening', opening, '< 300 ms')
+  add('opening', opening, 300)
   const { store } = library
   // The program puts the parts of its index together when the writing pauses, for which nothing here leaves it time.
   store.db.exec("INSERT INTO clipboard_items_fts(clipboard_items_fts) VALUES ('optimize')")
@@ -111,39 +111,40 @@ function measure(count: number) {
     firstTime(() => library.search({ query: '', ...filters }, 50, offset))
 
   const page = 'SELECT rowid FROM clipboard_items WHERE deleted_at IS NULL ORDER BY updated_at DESC LIMIT 50 OFFSET ?'
-  add('first page of the shelf', search({}), '< 5 ms', bare(page, 0))
-  add('page 100', search({}, 4950), '< 16 ms', bare(page, 4950))
+  add('first page of the shelf', search({}), 5, bare(page, 0))
+  add('page 100', search({}, 4950), 16, bare(page, 4950))
   const match = `SELECT rowid FROM clipboard_items_fts WHERE clipboard_items_fts MATCH ? ORDER BY rowid DESC LIMIT 50`
   const searches = { 'one letter': 'r', 'one word': 'report', 'three words': 'report mari con' }
   for (const [name, query] of Object.entries(searches)) {
     const expression = query.replaceAll(/\w+/g, '"$&"*')
-    add(`search for ${name}`, search({ query }), '< 16 ms', bare(match, expression))
+    add(`search for ${name}`, search({ query }), 16, bare(match, expression))
   }
   const smart = firstTime(() => library.smartSearch({ query: 'report from slack last week' }, 50))
-  add('smart search with a time phrase', smart, '< 16 ms')
+  add('smart search with a time phrase', smart, 16)
   const groups = (column: string) => bare(`SELECT ${column}, sum(count) FROM clip_counts GROUP BY 1`)
-  add('facets: devices', median(50, library.getDeviceFacets), '< 5 ms', groups('device_id'))
-  add('facets: applications', median(50, library.getSourceAppFacets), '< 5 ms', groups('source_app'))
-  add('facets: websites', median(50, library.getWebsiteFacets), '< 5 ms')
-  add('collections with their counts', median(50, library.getCollections), '< 5 ms')
+  add('facets: devices', median(50, library.getDeviceFacets), 5, groups('device_id'))
+  add('facets: applications', median(50, library.getSourceAppFacets), 5, groups('source_app'))
+  add('facets: websites', median(50, library.getWebsiteFacets), 5)
+  add('collections with their counts', median(50, library.getCollections), 5)
 
   const fresh = [...writtenClips(300, Date.now())]
   const insert = `INSERT INTO clipboard_items (id, type, content, created_at, updated_at, hash) VALUES (?, 'text', 'x', 1, 1, 'h')`
   const bareInsert = median(200, (run) => store.run(insert, `bare${run}`))
   store.run("DELETE FROM clipboard_items WHERE id LIKE 'bare%'")
   const copy = (run: number) => library.upsertItem({ ...fresh[run], content: `${fresh[run]!.content} new` })
-  add('storing a new clip', median(300, copy), '< 2 ms', bareInsert)
-  add('copying an old clip again', median(300, copy), '< 2 ms')
+  add('storing a new clip', median(300, copy), 2, bareInsert)
+  add('copying an old clip again', median(300, copy), 2)
   rows.push({
     name: `${clipCount} clips: memory of the process`,
-    value: `${Math.round(process.memoryUsage.rss() / 2 ** 20)} MB`,
+    value: process.memoryUsage.rss() / 2 ** 20,
+    unit: 'MB',
   })
   library.close()
   return rows
 }
 
 export default async function measureLibrary() {
-  const rows = []
+  const rows: Figure[] = []
   for (const count of SIZES) {
     const folder = mkdtempSync(join(tmpdir(), 'vellumate-bench-'))
     process.env.XDG_CONFIG_HOME = folder

@@ -10,6 +10,7 @@ import { memoryByProcess } from '../test/process-memory.ts'
 import { RunningProgram } from '../test/running-program.ts'
 import { startTestDisplay, type TestDisplay } from '../test/virtual-display.ts'
 import { fillLibrary, writtenClips } from './written-library.ts'
+import type { Figure } from './figure.ts'
 
 const CLIPS = 10_000
 const COPIES = 300
@@ -21,7 +22,6 @@ const COLUMN = { x: 300, y: 522, width: 2, height: 378 }
 const PRESSED = /\[(.+?)\] shortcut callback fired/g
 
 const median = (times: readonly number[]) => times.toSorted((a, b) => a - b)[times.length >> 1]!
-const ms = (time: number) => `${time.toFixed(0)} ms`
 
 async function until<Answer>(look: () => Answer | undefined | false | null): Promise<Answer> {
   for (const end = Date.now() + 20_000; Date.now() < end; await wait(1)) {
@@ -131,7 +131,7 @@ async function copyForAnHour(program: RunningProgram, other: OtherProgram): Prom
   }
 }
 
-export default async function measure(): Promise<{ name: string; value: string; aim?: string }[]> {
+export default async function measure(): Promise<Figure[]> {
   const display = await startTestDisplay()
   process.env.VELLUMATE_RENDERER_PORT = String(await freePort())
   fillLibrary(CLIPS)
@@ -151,17 +151,22 @@ export default async function measure(): Promise<{ name: string; value: string; 
   await program.quit()
   await display.stop()
   const sum = (parts: Map<string, number>) => [...parts.values()].reduce((all, part) => all + part, 0)
-  const mebibytes = (size: number) => `${size.toFixed(0)} MiB`
   return [
-    { name: `start to ready with ${CLIPS.toLocaleString('en')} clips`, value: ms(start), aim: '1 s' },
-    { name: 'shortcut to the shelf in sight, first', value: ms(summons.first) },
-    { name: 'shortcut to the shelf in sight, again', value: ms(summons.shelf), aim: '100 ms' },
-    { name: 'shortcut to the clip copied just before', value: ms(summons.card) },
-    { name: 'Enter to the text in the other window', value: ms(paste), aim: '450 ms, of which 300 are given' },
-    { name: 'memory of all processes after the start', value: mebibytes(sum(fresh)) },
-    { name: `memory after ${COPIES} copies`, value: mebibytes(sum(used)) },
+    { name: `start to ready with ${CLIPS.toLocaleString('en')} clips`, value: start, unit: 'ms', aim: 1000 },
+    { name: 'shortcut to the shelf in sight, first', value: summons.first, unit: 'ms' },
+    { name: 'shortcut to the shelf in sight, again', value: summons.shelf, unit: 'ms', aim: 100 },
+    { name: 'shortcut to the clip copied just before', value: summons.card, unit: 'ms' },
+    {
+      name: 'Enter to the text in the other window',
+      value: paste,
+      unit: 'ms',
+      aim: 450,
+      note: 'of which 300 are given',
+    },
+    { name: 'memory of all processes after the start', value: sum(fresh), unit: 'MB' },
+    { name: `memory after ${COPIES} copies`, value: sum(used), unit: 'MB' },
     ...[...used]
       .filter(([, size]) => size > 5)
-      .map(([process, size]) => ({ name: `  of it ${process}`, value: mebibytes(size) })),
+      .map(([process, size]): Figure => ({ name: `  of it ${process}`, value: size, unit: 'MB' })),
   ]
 }

@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { Worker } from 'node:worker_threads'
 import { builtPath } from '../platform/folders.ts'
 import { REAL_SHAPE, REAL_VOCABULARY_SIZE, SPECIAL_TOKENS, writeSentenceModel } from '../test/sentence-model.ts'
+import type { Figure } from './figure.ts'
 
 const VECTORS = 100_000
 const DIMENSION = 384
@@ -24,8 +25,8 @@ export default async function measureSemanticSearch() {
       worker.once('message', ({ ok, error }) => (ok ? resolve() : reject(new Error(error))))
       worker.postMessage({ id: 1, ...request }, handover)
     })
-  const rows: { name: string; value: string; aim?: string }[] = []
-  const measure = async (name: string, runs: number, act: () => Promise<void>, aim?: string) => {
+  const rows: Figure[] = []
+  const measure = async (name: string, runs: number, act: () => Promise<void>, aim?: number) => {
     const times: number[] = []
     for (let run = 0; run < runs; run++) {
       const start = performance.now()
@@ -33,13 +34,13 @@ export default async function measureSemanticSearch() {
       times.push(performance.now() - start)
     }
     const median = times.toSorted((a, b) => a - b)[Math.floor(runs / 2)]!
-    rows.push({ name, value: `${median.toFixed(1)} ms`, aim })
+    rows.push({ name, value: median, unit: 'ms', aim })
   }
 
   try {
     await measure('loading the model', 1, () => ask({ type: 'init', modelPath: folder }))
     const embed = (length: number) => () => ask({ type: 'embed', texts: [sentence(length)] })
-    await measure('one sentence of 12 words', 30, embed(12), '< 20 ms')
+    await measure('one sentence of 12 words', 30, embed(12), 20)
     await measure('a clip of 500 words', 5, embed(500))
     const loaded = memory()
     for (let first = 0; first < VECTORS; first += PAGE) {
@@ -48,9 +49,9 @@ export default async function measureSemanticSearch() {
       await ask({ type: 'hydrate', ids, vectors: vectors.buffer }, [vectors.buffer])
     }
     const search = () => ask({ type: 'search', text: sentence(3), limit: 200 })
-    await measure(`a query over ${VECTORS.toLocaleString('en')} clips`, 15, search, '< 250 ms')
-    rows.push({ name: 'memory of the model', value: `${Math.round(loaded - before)} MB` })
-    rows.push({ name: 'memory with all vectors', value: `${Math.round(memory() - before)} MB` })
+    await measure(`a query over ${VECTORS.toLocaleString('en')} clips`, 15, search, 250)
+    rows.push({ name: 'memory of the model', value: loaded - before, unit: 'MB' })
+    rows.push({ name: 'memory with all vectors', value: memory() - before, unit: 'MB' })
   } finally {
     await worker.terminate()
     rmSync(folder, { recursive: true, force: true })

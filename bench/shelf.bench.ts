@@ -9,6 +9,7 @@ import { programFolder } from '../platform/folders.ts'
 import { createMemoryDesktop } from '../platform/memory/memory-desktop.ts'
 import { freePort } from '../test/free-port.ts'
 import { fillLibrary } from './written-library.ts'
+import type { Figure } from './figure.ts'
 
 const CLIPS = 100_000
 /** What the search field and the list wait for after the last letter, so that they ask once for a word. */
@@ -83,22 +84,24 @@ async function measure(page: Page) {
   // As many cards as go by in ten minutes of reading on.
   for (let way = 0; way < 5; way++) await scroll(page, (way % 2 ? -1000 : 1000) * CARD_PX, 1.5 * CARD_PX)
   const used = await memory()
-  return [
-    { name: 'last letter to new cards, after the pause', value: `${median(times).toFixed(0)} ms`, aim: '< 50 ms' },
-    { name: 'the slowest of 10 searches', value: `${Math.max(...times).toFixed(0)} ms` },
-    { name: `frames dropped on the first way past 300 cards`, value: `${dropped(first)} of ${first.length}` },
-    { name: `frames dropped on the second way`, value: `${dropped(second)} of ${second.length}`, aim: '0' },
-    { name: 'work of the page for a frame', value: `${(work / second.length).toFixed(1)} ms`, aim: '< 8 ms' },
+  const figures: Figure[] = [
+    { name: 'last letter to new cards, after the pause', value: median(times), unit: 'ms', aim: 50 },
+    { name: 'the slowest of 10 searches', value: Math.max(...times), unit: 'ms' },
+    { name: 'dropped on the first way past 300 cards', value: dropped(first), unit: 'frames' },
+    { name: 'dropped on the second way', value: dropped(second), unit: 'frames', aim: 0 },
+    { name: 'work of the page for a frame', value: work / second.length, unit: 'ms', aim: 8 },
     {
       name: "the page's memory after 6,000 cards",
-      value: `${used.toFixed(0)} MB`,
-      aim: `${fresh.toFixed(0)} MB before`,
+      value: used,
+      unit: 'MB',
+      note: `${fresh.toFixed(0)} MB before`,
     },
-  ].map((row) => ({ ...row, name: `${CLIPS.toLocaleString('en')} clips: ${row.name}` }))
+  ]
+  return figures.map((figure) => ({ ...figure, name: `${CLIPS.toLocaleString('en')} clips: ${figure.name}` }))
 }
 
 /** The real pages in a browser on the real core, which runs here on a desktop of plain data. */
-export default async function measureShelf(): Promise<{ name: string; value: string; aim?: string }[]> {
+export default async function measureShelf(): Promise<Figure[]> {
   const folder = mkdtempSync(join(tmpdir(), 'vellumate-bench-'))
   Object.assign(process.env, { HOME: folder, XDG_CONFIG_HOME: folder, VELLUMATE_RENDERER_PORT: await freePort() })
   fillLibrary(CLIPS, await thumbnails())

@@ -3,6 +3,7 @@ import { detectColor } from '../packages/shared/colors.ts'
 import { detectEntities } from '../packages/shared/entities.ts'
 import { detectProvenance } from '../packages/shared/provenance.ts'
 import { looksSensitive } from '../packages/shared/sensitive-content.ts'
+import type { Figure } from './figure.ts'
 
 const PARAGRAPH =
   'The committee met on March 3 to discuss the budget; Ada (555-0142, ada@example.com) had sent the figures.\n' +
@@ -17,11 +18,11 @@ function analyse(text: string): void {
   detectColor(text)
 }
 
-export default function measureTextAnalysis(): { name: string; value: string; aim?: string }[] {
+export default function measureTextAnalysis(): Figure[] {
   return [
     { name: 'Full analysis of 1 KB of text', length: 1_000, runs: 1_000 },
     { name: 'Full analysis of 100 KB of text', length: 100_000, runs: 200 },
-    { name: 'Full analysis of 1 MB of text', length: 1_000_000, runs: 50, aim: '< 50 ms' },
+    { name: 'Full analysis of 1 MB of text', length: 1_000_000, runs: 50, aim: 50 },
   ].map(({ name, length, runs, aim }) => {
     const text = PARAGRAPH.repeat(Math.ceil(length / PARAGRAPH.length)).slice(0, length)
     const times = Array.from({ length: runs }, () => {
@@ -29,6 +30,6 @@ export default function measureTextAnalysis(): { name: string; value: string; ai
       analyse(text)
       return performance.now() - start
     }).sort((a, b) => a - b)
-    return { name, value: `${times[Math.floor(runs / 2)]!.toFixed(2)} ms`, aim }
+    return { name, value: times[Math.floor(runs / 2)]!, unit: 'ms', aim }
   })
 }

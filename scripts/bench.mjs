@@ -1,7 +1,7 @@
 // Runs bench/*.bench.ts one after another and prints what they measured. `npm run bench -- <words>` picks some.
+import { fork } from 'node:child_process'
 import { mkdirSync, readdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
-import { pathToFileURL } from 'node:url'
 import { fail, root, setUp } from './setup.mjs'
 
 setUp({ forTests: true })
@@ -10,14 +10,16 @@ await buildStale().catch((error) => fail(`The program could not be built: ${erro
 const { build } = await import('esbuild')
 
 const words = process.argv.slice(2)
-const files = readdirSync(join(root, 'bench'))
+const subjects = readdirSync(join(root, 'bench'))
   .filter((name) => name.endsWith('.bench.ts'))
+  .map((name) => name.replace('.bench.ts', ''))
   .filter((name) => words.length === 0 || words.some((word) => name.includes(word)))
+if (subjects.length === 0) fail(`No benchmark has "${words.join(' ')}" in its name.`)
 // Inside build/, so that the bundles find node_modules; each run has its own.
 const outdir = join(root, `build/bench-${process.pid}`)
 mkdirSync(outdir, { recursive: true })
 await build({
-  entryPoints: files.map((name) => join(root, 'bench', name)),
+  entryPoints: subjects.map((subject) => join(root, `bench/${subject}.bench.ts`)),
   outdir,
   bundle: true,
   platform: 'node',
@@ -27,14 +29,41 @@ await build({
   logLevel: 'warning',
 })
 
-for (const name of files) {
-  const subject = name.replace('.bench.ts', '')
+/** The figures, or what the subject said before it failed. */
+const measure = (subject) =>
+  new Promise((resolve, reject) => {
+    const file = join(outdir, `${subject}.bench.js`)
+    const child = fork(join(root, 'scripts/measure.mjs'), [file], { silent: true })
+    let figures
+    let log = ''
+    child.stdout.on('data', (text) => (log += text))
+    child.stderr.on('data', (text) => (log += text))
+    child.on('message', (message) => (figures = message))
+    child.on('close', (code) => (figures ? resolve(figures) : reject(new Error(`ended with code ${code}\n${log}`))))
+  })
+
+const amount = (value, unit) => `${value.toFixed(value < 10 && unit !== 'frames' ? 2 : 0)} ${unit}`
+
+let failures = 0
+let missed = 0
+for (const subject of subjects) {
   console.log(`\n${subject}`)
-  const measure = (await import(pathToFileURL(join(outdir, `${subject}.bench.js`)))).default
-  const rows = await measure()
-  const width = Math.max(...rows.map((row) => row.name.length))
-  for (const row of rows)
-    console.log(`  ${row.name.padEnd(width)}  ${row.value.padStart(12)}${row.aim ? `   aim: ${row.aim}` : ''}`)
+  try {
+    const figures = await measure(subject)
+    const width = Math.max(...figures.map(({ name }) => name.length))
+    for (const { name, value, unit, aim, note } of figures) {
+      const isMissed = aim !== undefined && value > aim
+      if (isMissed) missed++
+      const aimed = aim === undefined ? '' : `   aim: ${amount(aim, unit)}`
+      console.log(
+        `${isMissed ? '✗' : ' '} ${name.padEnd(width)}  ${amount(value, unit).padStart(12)}${aimed}${note ? `   ${note}` : ''}`,
+      )
+    }
+  } catch (error) {
+    failures++
+    console.log(`✗ ${error.message}`)
+  }
 }
 rmSync(outdir, { recursive: true, force: true })
-process.exit(0)
+console.log(`\n${subjects.length - failures} of ${subjects.length} subjects measured, ${missed} aims missed`)
+process.exit(failures ? 1 : 0)

@@ -131,6 +131,13 @@ it('opens to nobody without the secret, from another origin or after the window 
     })
   expect(await opens(address, origin)).toBe(true)
   expect(await opens(address, 'http://localhost:1')).toBe(false)
+  // What is no message of a page's is passed over; it once ended the program.
+  const socket = new WebSocket(address, { origin })
+  await new Promise((resolve) => socket.on('open', resolve))
+  for (const text of ['{', 'null', '{"id":1}']) socket.send(text)
+  const answer = new Promise((resolve) => socket.on('message', (text) => resolve(JSON.parse(String(text)))))
+  socket.send(JSON.stringify({ id: 2, channel: 'nowhere', args: [] }))
+  expect(await answer).toMatchObject({ id: 2 })
   expect(await opens(address.replace(/.$/, 'x'), origin)).toBe(false)
   expect(await opens(address.replace(/bridge.*/, ''), origin)).toBe(false)
   await gone.destroy()

@@ -138,7 +138,13 @@ export class Bridge {
   }
 
   async #carryOut(window: DesktopWindow, socket: WebSocket, text: string): Promise<void> {
-    const message = JSON.parse(text) as PageMessage
+    let message: PageMessage
+    try {
+      message = JSON.parse(text) as PageMessage
+      if (typeof message?.channel !== 'string') return
+    } catch {
+      return // No page of ours sends this, and there is nobody to answer.
+    }
     const { id, channel } = message
     let answer: CoreMessage
     try {

@@ -33,7 +33,8 @@ export function rendererFor(itemId: string): RowRenderer | null {
   let renderer = renderers.get(itemId)
   if (renderer === undefined) {
     const item = getSettingItem(itemId)
-    renderer = SPECIFIC_ROWS[itemId] ?? (item ? genericRenderer(item) : null)
+    const { Control, ...details } = { ...(item && genericRenderer(item)), ...SPECIFIC_ROWS[itemId] }
+    renderer = Control ? { Control, ...details } : null
     renderers.set(itemId, renderer)
   }
   return renderer

@@ -5,7 +5,7 @@ import { groupsForPlatform, itemsForGroup, resolve, resolveLearnMore } from './r
 import type { SettingItem } from './setting-item.ts'
 import { getSettingItem } from './settings-catalogue.ts'
 import { conditionHolds, type SettingsContext } from './settings-context.ts'
-import { contextOf } from './settings-fixture.ts'
+import { contextOf } from '../../../test/settings-fixture.ts'
 
 const item = (id: string): SettingItem => getSettingItem(id)!
 const row = (id: string, context: SettingsContext) => resolve(item(id), 'desktop', context)

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { editDistance, searchTokens } from './search-words.ts'
-import { contextOf } from './settings-fixture.ts'
+import { contextOf } from '../../../test/settings-fixture.ts'
 import { searchSettings } from './settings-search.ts'
 
 const find = (query: string, context = contextOf(), limit?: number) =>

@@ -11,8 +11,8 @@ import { useAppSettings, useModel } from '../model/settings-model.ts'
 import { panelForItem, useNav } from '../model/settings-navigation.ts'
 
 /** A setting as the value of a choice: a number, or text. */
-function settingValue(settings: AppSettings, key: keyof AppSettings, fallback?: string | number) {
-  const value = settings[key] ?? fallback
+function settingValue(settings: AppSettings, key: keyof AppSettings) {
+  const value = settings[key]
   return typeof value === 'number' ? value : String(value ?? '')
 }
 
@@ -37,12 +37,12 @@ export function toggleRow(
 }
 
 /** A few choices side by side. */
-export function segmentedRow(key: keyof AppSettings, { fallback }: { fallback?: string | number } = {}): RowRenderer {
+function segmentedRow(key: keyof AppSettings): RowRenderer {
   function Control({ row, labelId, disabled }: RowControlProps) {
     const { save } = useModel()
     return (
       <SegmentedControl
-        value={settingValue(useAppSettings(), key, fallback)}
+        value={settingValue(useAppSettings(), key)}
         options={row.options.filter(({ custom }) => !custom)}
         onChange={(value) => void save(row.item.id, { [key]: value })}
         disabled={disabled}
@@ -54,7 +54,7 @@ export function segmentedRow(key: keyof AppSettings, { fallback }: { fallback?: 
 }
 
 /** Choices in a drop-down list. */
-export function selectRow(key: keyof AppSettings): RowRenderer {
+function selectRow(key: keyof AppSettings): RowRenderer {
   function Control({ row, labelId, descId, disabled }: RowControlProps) {
     const { save } = useModel()
     const options = row.options.filter(({ custom }) => !custom)

@@ -18,5 +18,5 @@ export interface RowRenderer {
   layout?: 'inline' | 'stacked'
 }
 
-/** The rows of a group that are more than a plain switch, choice or link, by item id. */
-export type RowTable = Readonly<Record<string, RowRenderer>>
+/** What the rows of a group have beyond a plain switch, choice or link, by item id. */
+export type RowTable = Readonly<Record<string, Partial<RowRenderer>>>

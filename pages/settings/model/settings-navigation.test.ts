@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { contextOf } from '../../../packages/shared/settings-catalogue/settings-fixture.ts'
+import { contextOf } from '../../../test/settings-fixture.ts'
 import { applyNavTarget, INITIAL_NAV, navTargetFromLink } from './settings-navigation.ts'
 
 const SIGNED_IN = contextOf({ sync: { userId: 'u1', e2ee: 'locked', hasPasswordAuth: true } })

@@ -5,7 +5,6 @@ import { Switch } from '../../ui/switch.tsx'
 import { CommitTextInput } from '../controls/commit-fields.tsx'
 import { useConfirm } from '../dialogs/confirm.tsx'
 import { schemaConfirm } from '../dialogs/setting-questions.ts'
-import { toggleRow } from '../controls/generic-rows.tsx'
 import { RowButton } from '../controls/row-button.tsx'
 import type { RowControlProps, RowTable } from '../model/row-renderer.ts'
 import { failure, useAppSettings, useModel } from '../model/settings-model.ts'
@@ -113,8 +112,6 @@ function TestConnectionDetail({ row }: RowControlProps) {
 }
 
 export const aiRows: RowTable = {
-  'ai.smartSearch': toggleRow('smartSearchEnabled'),
-  'ai.actions': toggleRow('aiEnabled'),
   'ai.translateLanguage': { Control: TranslateLanguageControl },
   'ai.imageCaptions': { Control: ImageCaptionsToggle },
   'ai.captionExisting': { Control: CaptionExistingAction, Detail: CaptionExistingDetail },

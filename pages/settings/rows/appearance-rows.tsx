@@ -1,5 +1,4 @@
 import { shortcutLabel } from '../../ui/shortcut-labels.ts'
-import { segmentedRow, toggleRow } from '../controls/generic-rows.tsx'
 import type { RowTable } from '../model/row-renderer.ts'
 import { useAppSettings } from '../model/settings-model.ts'
 import { ShelfSizeControl } from './shelf-size.tsx'
@@ -11,10 +10,6 @@ function TrayIconDetail() {
 }
 
 export const appearanceRows: RowTable = {
-  'appearance.theme': segmentedRow('theme'),
-  'appearance.cardSize': segmentedRow('cardSize', { fallback: 'large' }),
-  'appearance.trayIcon': { ...toggleRow('showTrayIcon'), Detail: TrayIconDetail },
-  'appearance.shelfLayout': segmentedRow('shelfLayout'),
-  'appearance.shelfSide': segmentedRow('shelfSide'),
+  'appearance.trayIcon': { Detail: TrayIconDetail },
   'appearance.shelfSize': { Control: ShelfSizeControl },
 }

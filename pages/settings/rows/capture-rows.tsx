@@ -12,7 +12,6 @@ import { PauseIcon } from '../../ui/icons.tsx'
 import { Switch } from '../../ui/switch.tsx'
 import { CommitNumberInput } from '../controls/commit-fields.tsx'
 import { SelectControl } from '../controls/select-control.tsx'
-import { toggleRow } from '../controls/generic-rows.tsx'
 import { RowButton } from '../controls/row-button.tsx'
 import type { RowControlProps, RowTable } from '../model/row-renderer.ts'
 import { useAppSettings, useModel } from '../model/settings-model.ts'
@@ -163,10 +162,5 @@ export const captureRows: RowTable = {
   'capture.pause': { Control: PauseControl, layout: 'stacked' },
   'capture.keepCurrent': { Control: KeepCurrentAction },
   'capture.runOnStartup': { Control: RunOnStartupToggle },
-  'capture.screenshots': toggleRow('captureMacScreenshots'),
-  'capture.fastScreenshots': toggleRow('fastScreenshotCapture'),
-  'capture.screenRecordings': toggleRow('captureScreenRecordings'),
-  'capture.screenshotNotifications': toggleRow('notifyOnScreenshot'),
-  'capture.linkPreviews': toggleRow('linkPreviews'),
   'capture.maxItemSize': { Control: MaxItemSizeControl },
 }

@@ -5,7 +5,6 @@ import { DownloadIcon } from '../../ui/icons.tsx'
 import { formatUpdateStatusDetail, getUpdateApplyLabel, getUpdatePendingActionLabel } from '../../ui/update-notice.ts'
 import { useConfirm } from '../dialogs/confirm.tsx'
 import { schemaConfirm } from '../dialogs/setting-questions.ts'
-import { toggleRow } from '../controls/generic-rows.tsx'
 import { RowButton } from '../controls/row-button.tsx'
 import type { RowControlProps, RowTable } from '../model/row-renderer.ts'
 import { useModel } from '../model/settings-model.ts'
@@ -126,9 +125,7 @@ export const helpRows: RowTable = {
   'help.sendFeedback': { Control: SendFeedbackAction },
   'help.logs': { Control: OpenLogsAction },
   'help.updates': { Control: UpdatesAction, Detail: UpdatesDetail },
-  'help.autoUpdate': toggleRow('checkForUpdatesAutomatically'),
   'help.version': { Control: VersionValue },
   'help.resetSettings': { Control: ResetSettingsAction },
   'help.devUpdatePreview': { Control: UpdatePreviewControl, layout: 'stacked' },
-  'help.devV2Ui': toggleRow('v2Ui'),
 }

@@ -2,7 +2,6 @@ import { core } from '../../bridge/vellumate.ts'
 import { interpretSeparator } from '../../ui/paste-separator.ts'
 import { SegmentedControl } from '../../ui/segmented-control.tsx'
 import { CommitTextInput } from '../controls/commit-fields.tsx'
-import { toggleRow } from '../controls/generic-rows.tsx'
 import type { RowControlProps, RowTable } from '../model/row-renderer.ts'
 import { useAppSettings, useModel } from '../model/settings-model.ts'
 import { QuickPasteKeysControl, shortcutControl } from '../shortcuts/shortcut-recorder.tsx'
@@ -75,19 +74,10 @@ function SeparatorControl({ row, labelId, disabled }: RowControlProps) {
 
 export const pasteRows: RowTable = {
   'paste.globalShortcut': { Control: shortcutControl('globalShortcut') },
-  'paste.quickPaste': toggleRow('quickPasteEnabled'),
   'paste.quickPasteKeys': { Control: QuickPasteKeysControl, layout: 'stacked' },
-  'paste.autoPaste': { ...toggleRow('quickPasteAutoPaste'), Detail: AccessibilityHint },
-  'paste.pasteQueue': toggleRow('pasteQueueEnabled'),
+  'paste.autoPaste': { Detail: AccessibilityHint },
   'paste.pasteQueueKeys': { Control: shortcutControl('pasteQueueAccelerator') },
-  'paste.copyOnClick': toggleRow('copyOnClick'),
-  'paste.pasteOnClick': toggleRow('pasteOnClick'),
-  'paste.pasteOnEnter': toggleRow('pasteOnEnter'),
-  'paste.plainText': toggleRow('pasteWithoutFormatting'),
   'paste.multiPasteSeparator': { Control: SeparatorControl, layout: 'stacked' },
-  'paste.closeOnPaste': toggleRow('closeOverlayOnPaste'),
-  'paste.closeOnCopy': toggleRow('closeOverlayOnCopy'),
   // Settings files from before this choice lack the value: they mean yes.
-  'paste.copySound': toggleRow('copySound', { read: ({ copySound }) => copySound !== false }),
-  'paste.textExpansion': { ...toggleRow('osTextExpansion'), Detail: AccessibilityHint },
+  'paste.textExpansion': { Detail: AccessibilityHint },
 }

@@ -34,12 +34,10 @@ function tagListRow(
 }
 
 export const privacyRows: RowTable = {
-  'privacy.blurSensitive': toggleRow('detectSensitiveContent'),
   // Settings files from before this choice lack the value: they mean yes.
   'privacy.storeSecrets': toggleRow('persistSensitiveContent', {
     read: ({ persistSensitiveContent }) => persistSensitiveContent !== false,
   }),
-  'privacy.passwordManagers': toggleRow('ignorePasswordManagers'),
   'privacy.ignoredApps': { Control: IgnoredAppsControl, layout: 'stacked' },
   'privacy.websites': { Control: WebsiteRulesControl, layout: 'stacked' },
   'privacy.ignoredFileTypes': tagListRow(
@@ -52,6 +50,4 @@ export const privacyRows: RowTable = {
     emptyText: 'No clipboard formats are excluded.',
   }),
   'privacy.sharedLinks': { Control: SharedLinksControl, layout: 'stacked' },
-  'privacy.crashReports': toggleRow('sendCrashReports'),
-  'privacy.analytics': toggleRow('analyticsEnabled'),
 }

@@ -1,6 +1,5 @@
 import { core } from '../../bridge/vellumate.ts'
 import { Switch } from '../../ui/switch.tsx'
-import { toggleRow } from '../controls/generic-rows.tsx'
 import type { RowControlProps, RowTable } from '../model/row-renderer.ts'
 import { relativeTime } from '../model/row-texts.ts'
 import { useAppSettings, useModel } from '../model/settings-model.ts'
@@ -36,6 +35,4 @@ function CloudSyncDetail() {
 
 export const syncRows: RowTable = {
   'sync.cloudSync': { Control: CloudSyncToggle, Detail: CloudSyncDetail },
-  'sync.universalClipboard': toggleRow('autoCopyRemoteClipboard'),
-  'sync.notifyRemoteCopy': toggleRow('notifyOnRemoteCopy'),
 }

@@ -1,6 +1,6 @@
-import { DEFAULT_SETTINGS, type AppSettings } from '../app-settings.ts'
-import { SIGNED_OUT_STATE, type SyncState } from '../sync-records.ts'
-import { buildSettingsContext, type SettingsContext } from './settings-context.ts'
+import { DEFAULT_SETTINGS, type AppSettings } from '../packages/shared/app-settings.ts'
+import { SIGNED_OUT_STATE, type SyncState } from '../packages/shared/sync-records.ts'
+import { buildSettingsContext, type SettingsContext } from '../packages/shared/settings-catalogue/settings-context.ts'
 
 /** The context of a signed-out user on Linux, unless told otherwise. */
 export const contextOf = ({
