@@ -4,7 +4,7 @@ import { SIGNED_OUT_STATE } from '../../packages/shared/sync-records.ts'
 import type { AssetStore } from '../capture/files/asset-store.ts'
 import type { ClipboardDatabase } from '../library/clipboard-database.ts'
 import type { SyncEngine } from './sync-engine.ts'
-import { StorageSkippedError } from './sync-engine.ts'
+import { StorageSkippedError } from './sync-errors.ts'
 
 const NOT_SET_UP = 'Sync is not set up in this version of Vellumate.'
 const refuse = () => Promise.reject(new Error(NOT_SET_UP))

@@ -1,11 +1,14 @@
-import type { ClipboardItem } from '../../packages/shared/clip.ts'
+import type { ClipboardItem, ItemMetadata } from '../../packages/shared/clip.ts'
+import type { CloudClipboardDocument } from '../../packages/shared/cloud-clip-document.ts'
 import type { SyncState } from '../../packages/shared/sync-records.ts'
 import type { AssetStore } from '../capture/files/asset-store.ts'
+import type { PendingDelete } from '../core/pending-operations.ts'
 import type { Encryption, HeldSyncKey } from '../crypto/encryption.ts'
 import type { ClipboardDatabase } from '../library/clipboard-database.ts'
 import type { Secrets } from '../../platform/secrets.ts'
-import type { Cloud, CloudUser } from './cloud/cloud.ts'
-import type { SyncCallbacks } from './sync-engine.ts'
+import type { Cloud, CloudUser, Unsubscribe } from './cloud/cloud.ts'
+import type { StorageGate } from './storage-gate.ts'
+import type { SyncCallbacks, SyncEngine } from './sync-engine.ts'
 
 /** The signed-in account, kept across restarts. */
 export interface AccountSession {
@@ -49,11 +52,149 @@ export interface EngineSteps {
   forgetAccount(): void
 }
 
+/** One stretch of listening to the cloud, from an attach of all listeners to the next one or the end. */
+export interface Listening {
+  readonly userId: string
+  readonly cloud: Cloud
+  /** Ask after every wait, and in every listener: what began in an earlier stretch writes nothing any more. */
+  isCurrent(): boolean
+}
+
+/** Clips on their way up. */
+export interface ClipPush extends Pick<SyncEngine, 'patchItemMetadata' | 'repairInflatedCloudTimestamps'> {
+  pushItem(clip: ClipboardItem, options?: { handoff?: boolean; throwOnSkip?: boolean }): Promise<void>
+  /** Resolves when the clip is in the cloud; rejects with what the cloud step met. One write of a clip at a time. */
+  writeItemToCloud(clip: ClipboardItem, allowHandoff?: boolean): Promise<void>
+  /** Resolves when no write of the clip is under way; never rejects. */
+  whenWritten(clipId: string): Promise<void>
+}
+
+/** Recently Deleted of the account. */
+export interface CloudDeletion extends Pick<
+  SyncEngine,
+  | 'deleteItem'
+  | 'deleteItems'
+  | 'listRecentlyDeleted'
+  | 'restoreDeletedItem'
+  | 'restoreAllDeleted'
+  | 'purgeDeletedItem'
+  | 'purgeAllDeleted'
+> {
+  deleteItemFromCloud(userId: string, clip: PendingDelete): Promise<void>
+  deleteStorageForClip(userId: string, clipId: string): Promise<void>
+  /** Whether this device itself wrote the deletion that the cloud tells of. */
+  isOwnTombstone(hash: string, deletedAt: number): boolean
+}
+
+export interface CloudHistoryClear extends Pick<
+  SyncEngine,
+  'listClearableClips' | 'tombstoneClips' | 'queueHistoryClear' | 'unqueueHistoryClear'
+> {
+  /** Goes on with a clear where it stopped; rejects with what the cloud step met. */
+  retryPendingHistoryClear(userId: string, clearedAt: number): Promise<void>
+  clearCloudHistory(): Promise<void>
+}
+
+/** Collections, memberships, snippets or website rules: one kind of things that all devices of an account share. */
+export interface SharedKind {
+  startListening(listening: Listening): Unsubscribe
+  /** Sends up what was here before sync was; never rejects. */
+  backfill(userId: string): Promise<void>
+}
+export type CollectionSync = SharedKind & Pick<SyncEngine, 'pushCollectionConfig' | 'deleteCollectionConfig'>
+export type MembershipSync = SharedKind & Pick<SyncEngine, 'pushMembership' | 'deleteMembership'>
+export type SnippetSync = SharedKind & Pick<SyncEngine, 'pushSnippet' | 'deleteCloudSnippet'>
+export type CaptureRulesSync = Pick<SharedKind, 'startListening'> &
+  Pick<SyncEngine, 'pushCaptureRulesConfig' | 'isApplyingRemoteCaptureRules'>
+export type RetentionSync = Pick<SyncEngine, 'getAccountRetention' | 'pushRetentionConfig'>
+
+/** Clips on their way down. */
+export interface CloudPull {
+  /** Attaches the listeners for clips, cleared history and the account's key; fetches everything when this is the first time. */
+  startListening(listening: Listening): Unsubscribe
+  /**
+   * Stores a clip of the cloud, or joins it with the one of the same content that is here. Null for a sealed one
+   * without a key, and for one that the library refuses.
+   */
+  storeCloudClip(document: CloudClipboardDocument, metadata?: ItemMetadata): ClipboardItem | null
+}
+
+/** The newest copy, on its way to the clipboards of the other devices. */
+export interface LiveHandoff extends Pick<SyncEngine, 'publishCopyEvent'> {
+  startListening(listening: Listening): Unsubscribe
+  /** `clipId` is the cloud's, which can differ from the clip's own. Rejects when the cloud did not take it. */
+  publishHandoff(
+    clip: ClipboardItem,
+    clipId: string,
+    contentChanged: boolean,
+    capturedAt: number,
+    storagePath?: string | null,
+  ): Promise<void>
+}
+
+/** History that was here before sync was, or that was copied while it could not run. */
+export interface HistoryUpload {
+  /** Once for each account; never rejects. */
+  backfillLocalHistory(userId: string): Promise<void>
+  /** What the cloud has missed since; never rejects. */
+  catchUpLocalHistory(userId: string): Promise<void>
+  /** A refused write cut it short: until it has run, nothing may count as caught up. */
+  isCatchUpOwed(): boolean
+}
+
+/** Work that waits for the cloud. */
+export interface PendingFlush {
+  startPendingFlushLoop(): void
+  stopPendingFlushLoop(): void
+  /** Never rejects. */
+  flushPendingOps(): Promise<void>
+}
+
+export interface SkippedFile {
+  name: string
+  /** Bytes. */
+  size: number
+  reason: string
+}
+
+/**
+ * The files of file clips. `clipId` is the cloud's: documents and objects bear it, while progress belongs to the clip
+ * of this library.
+ */
+export interface FileSync extends Pick<
+  SyncEngine,
+  'resolveFullResImage' | 'materializeFileClip' | 'retryFileTransfer' | 'cleanupManagedAssets'
+> {
+  publishFileClipStub(clip: ClipboardItem, clipId: string, contentEventAt: number): Promise<void>
+  publishFileClipStubFailed(clip: ClipboardItem, clipId: string, reason: string): Promise<void>
+  prepareFileAssets(clip: ClipboardItem, clipId: string): Promise<{ item: ClipboardItem; skipped: SkippedFile[] }>
+  /** Kept copies, downloads and transfers of one clip; never rejects. */
+  forgetFilesOf(clipId: string): Promise<void>
+  forgetAllFiles(): Promise<void>
+}
+
+/** The parts of sync as they know each other; each is made by the module of its name. */
+export interface SyncParts {
+  readonly push: ClipPush
+  readonly deletion: CloudDeletion
+  readonly historyClear: CloudHistoryClear
+  readonly collections: CollectionSync
+  readonly memberships: MembershipSync
+  readonly snippets: SnippetSync
+  readonly captureRules: CaptureRulesSync
+  readonly retention: RetentionSync
+  readonly pull: CloudPull
+  readonly handoff: LiveHandoff
+  readonly historyUpload: HistoryUpload
+  readonly pending: PendingFlush
+  readonly files: FileSync
+}
+
 /**
  * What every part of cloud sync shares, for one run of the program. Made once by `createSyncEngine`; each part is a
- * function over it, and keeps its own state to itself.
+ * function over it, and keeps its own state to itself. A part uses the others only when it is called, not while it is made.
  */
-export interface SyncContext {
+export interface SyncContext extends SyncParts {
   readonly library: ClipboardDatabase
   readonly assets: AssetStore
   readonly secrets: Secrets
@@ -61,8 +202,18 @@ export interface SyncContext {
   readonly session: AccountSession
   readonly encryption: Encryption
   readonly held: HeldSyncKey
+  readonly storageGate: StorageGate
   readonly engine: EngineSteps
   readonly callbacks: () => SyncCallbacks
   /** Writes to the cloud wait until then, epoch ms; 0 when nothing was refused. */
   blockedWritesUntil: number
+}
+
+/** The account that sync runs for; null while it is off, nobody is signed in or the cloud has not started. */
+export function runningSync({
+  published,
+  session,
+}: Pick<SyncContext, 'published' | 'session'>): { userId: string; cloud: Cloud } | null {
+  const { cloud, user } = session
+  return cloud && user && published.get().enabled ? { userId: user.uid, cloud } : null
 }

@@ -25,11 +25,6 @@ export interface SyncCallbacks {
   accountRead(): void
 }
 
-/** A clip's files cannot be had here for a lasting reason; the message is for the user. */
-export class StorageSkippedError extends Error {
-  override name = 'StorageSkippedError'
-}
-
 /**
  * Cloud sync as the rest of the program uses it. Pushes are never awaited by callers: their failures show in the state.
  * Local operations never depend on an answer from here.

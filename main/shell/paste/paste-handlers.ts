@@ -1,7 +1,7 @@
 import type { ClipboardItem } from '../../../packages/shared/clip.ts'
 import { writeToClipboard } from '../../capture/clipboard/write-clipboard.ts'
 import { getSettings } from '../../core/settings-store.ts'
-import { StorageSkippedError } from '../../sync/sync-engine.ts'
+import { StorageSkippedError } from '../../sync/sync-errors.ts'
 import type { CoreServices } from '../../services/core-services.ts'
 import { pasteClip, pasteFromShelf, type PasteDeps } from './paste-clip.ts'
 import { gatherClips } from './paste-many.ts'
