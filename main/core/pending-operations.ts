@@ -6,6 +6,8 @@ import { AccountValues, PersistedStore } from './persisted-store.ts'
 export interface PendingDelete {
   id: string
   hash: string
+  /** When the user deleted it, epoch ms: what was copied later stays. Missing in entries of older versions. */
+  at?: number
 }
 
 const store = new PersistedStore<{
@@ -49,14 +51,17 @@ export function getPendingDeletes(userId: string): PendingDelete[] {
   return deletes.get(userId) ?? []
 }
 
-export function addPendingDelete(userId: string, { id, hash }: PendingDelete): void {
+/** Many are written at once: the user can delete thousands. */
+export function addPendingDeletes(userId: string, clips: readonly PendingDelete[]): void {
   const pending = getPendingDeletes(userId)
-  if (!pending.some((other) => other.id === id)) deletes.set(userId, [...pending, { id, hash }])
+  const known = new Set(pending.map(({ id }) => id))
+  const added = clips.filter((clip) => !known.has(clip.id)).map(({ id, hash, at }) => ({ id, hash, at }))
+  if (added.length > 0) deletes.set(userId, [...pending, ...added])
 }
 
-export function removePendingDelete(userId: string, itemId: string): void {
+export function removePendingDeletes(userId: string, ids: readonly string[]): void {
   const pending = getPendingDeletes(userId)
-  const others = pending.filter(({ id }) => id !== itemId)
+  const others = pending.filter(({ id }) => !ids.includes(id))
   if (others.length < pending.length) deletes.set(userId, others)
 }
 

@@ -34,13 +34,19 @@ test('pushes wait in order, each once, and each account for itself', () => {
 })
 
 test('a pending deletion does not hold the deleted text', () => {
-  const clip = { id: 'a', hash: 'h', content: 'my secret' }
-  pending.addPendingDelete('ann', clip)
-  pending.addPendingDelete('ann', clip)
-  expect(pending.getPendingDeletes('ann')).toEqual([{ id: 'a', hash: 'h' }])
+  const clip = { id: 'a', hash: 'h', at: 5, content: 'my secret' }
+  pending.addPendingDeletes('ann', [clip])
+  pending.addPendingDeletes('ann', [
+    { ...clip, at: 6 },
+    { id: 'b', hash: 'i' },
+  ])
+  expect(pending.getPendingDeletes('ann')).toEqual([
+    { id: 'a', hash: 'h', at: 5 },
+    { id: 'b', hash: 'i' },
+  ])
   expect(stored('sync-pending')).not.toContain('secret')
   expect(pending.hasPendingOps('ann')).toBe(true)
-  pending.removePendingDelete('ann', 'a')
+  pending.removePendingDeletes('ann', ['a', 'b'])
   expect(pending.hasPendingOps('ann')).toBe(false)
 })
 
