@@ -1,5 +1,4 @@
-/** Account, sync and encryption. The sync engine knows whether there is an account; here its answers get their form. */
-import { QR_LINK_IDLE } from '../../packages/shared/sync-records.ts'
+/** Account and sync. The sync engine knows whether there is an account; here its answers get their form. */
 import type { DesktopWindow } from '../../platform/windows.ts'
 import { getSettings, updateSettings } from '../core/settings-store.ts'
 import type { CoreServices } from '../services/core-services.ts'
@@ -33,6 +32,7 @@ export function accountHandlers(services: AccountServices) {
     'sync:signInWithApple': (asking, idToken, rawNonce) =>
       signIn(asking, () => syncEngine.signInWithApple(idToken, rawNonce), true),
     'sync:signOut': async () => {
+      syncEngine.encryption.qrLink.authChanged(null)
       await syncEngine.signOut()
       updateSettings({ cloudSyncEnabled: false })
       return syncEngine.getState()
@@ -54,42 +54,12 @@ export function accountHandlers(services: AccountServices) {
     },
 
     'account:changePassword': (_asking, currentPassword, newPassword) =>
-      syncEngine.changeAccountPassword(currentPassword, newPassword),
+      syncEngine.encryption.changeAccountPassword(currentPassword, newPassword),
     'account:deletionStatus': () =>
       attempt('Status failed', async () => ({ status: await backend.getAccountDeletionStatus() })),
     'account:requestDeletion': () => attempt('Deletion request failed', backend.requestAccountDeletion),
     'account:cancelDeletion': () => attempt('Cancel failed', backend.cancelAccountDeletion),
     'billing:mobileSignInToken': () =>
       attempt('Token failed', async () => ({ token: await backend.getMobileSignInToken() })),
-
-    'e2ee:status': () => syncEngine.getE2eeStatus(),
-    ...SIGNED_OUT_ENCRYPTION,
   } satisfies Partial<RequestHandlers>
 }
-
-const refusal = (error: string) => () => ({ ok: false, error }) as const
-const signInFirst = refusal('Sign in first')
-const nothingWaits = refusal('Nothing is waiting for approval.')
-const done = () => ({ ok: true }) as const
-
-/** Keys belong to an account: without one there is none to show, to unlock or to hand on. */
-const SIGNED_OUT_ENCRYPTION = {
-  'e2ee:exportKey': () => null,
-  'e2ee:setup': refusal('Sign in to enable E2EE sync'),
-  'e2ee:ackRecovery': done,
-  'e2ee:unlock': signInFirst,
-  'e2ee:rotateRecovery': signInFirst,
-  'e2ee:disable': signInFirst,
-  'e2ee:reviewDevice': signInFirst,
-  'e2ee:approveDevice': signInFirst,
-  'e2ee:denyDevice': signInFirst,
-  'e2ee:denyAllDevices': signInFirst,
-  'e2ee:confirmHandoff': signInFirst,
-  'e2ee:retryHandoff': done,
-  'e2ee:continueWithoutEncryption': signInFirst,
-  'e2ee:qrLinkStart': refusal('Sign in to Vellumate first.'),
-  'e2ee:qrLinkApprove': nothingWaits,
-  'e2ee:qrLinkDecline': nothingWaits,
-  'e2ee:qrLinkCancel': done,
-  'e2ee:qrLinkGetState': () => QR_LINK_IDLE,
-} satisfies Partial<RequestHandlers>

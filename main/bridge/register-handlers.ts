@@ -13,6 +13,7 @@ import { createClipMenu } from './clip-menu.ts'
 import { collectionHandlers } from './collection-handlers.ts'
 import { dataHandlers } from './data-handlers.ts'
 import { deletionHandlers } from './deletion-handlers.ts'
+import { encryptionHandlers } from './encryption-handlers.ts'
 import { readArguments } from './request-arguments.ts'
 import { createSettingsChanges } from '../services/settings-changes.ts'
 import { settingsHandlers } from './settings-handlers.ts'
@@ -63,6 +64,7 @@ export function registerIpcHandlers(
     ...windows.requests,
     ...app.requests,
     ...accountHandlers(services),
+    ...encryptionHandlers(services),
     ...sharingHandlers,
   }
   const messages: MessageHandlers = { ...files.messages, ...windows.messages, ...app.messages }

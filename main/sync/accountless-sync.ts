@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import type { ClipboardItem, ItemMetadata, LocalAsset } from '../../packages/shared/clip.ts'
 import { SIGNED_OUT_STATE } from '../../packages/shared/sync-records.ts'
 import type { AssetStore } from '../capture/files/asset-store.ts'
+import { NO_ENCRYPTION } from '../crypto/no-encryption.ts'
 import type { ClipboardDatabase } from '../library/clipboard-database.ts'
 import type { SyncEngine } from './sync-engine.ts'
 import { StorageSkippedError } from './sync-errors.ts'
@@ -129,7 +130,6 @@ export function createAccountlessSync(deps: AccountlessDeps): SyncEngine {
     signInWithGoogle: refuse,
     signInWithApple: refuse,
     signOut: nothing,
-    changeAccountPassword: async () => ({ ok: false, error: 'Sign in first' }),
-    getE2eeStatus: () => 'off',
+    encryption: NO_ENCRYPTION,
   }
 }

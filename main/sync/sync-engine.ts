@@ -1,7 +1,8 @@
 import type { ClipboardItem } from '../../packages/shared/clip.ts'
 import type { Collection, RecentlyDeletedItem, RetentionPolicy, Snippet } from '../../packages/shared/search-filters.ts'
 import type { AppSettings } from '../../packages/shared/app-settings.ts'
-import type { E2eeStatus, FileProgress, SyncSkip, SyncState } from '../../packages/shared/sync-records.ts'
+import type { FileProgress, QrLinkState, SyncSkip, SyncState } from '../../packages/shared/sync-records.ts'
+import type { EncryptionOperations } from '../crypto/encryption.ts'
 import type { ClearableClip } from './clear-history.ts'
 import type { IpcResult } from '../../packages/shared/vellumate-api.ts'
 
@@ -20,6 +21,7 @@ export interface SyncCallbacks {
   skipped(skip: SyncSkip): void
   fileProgress(progress: FileProgress): void
   state(state: SyncState): void
+  qrLinkState(state: QrLinkState): void
   captureRulesApplied(rules: WebsiteRules): void
   /** The signed-in account's document was read, at sign-in and on each change of it. */
   accountRead(): void
@@ -76,6 +78,5 @@ export interface SyncEngine {
   signInWithGoogle(idToken: string, accessToken: string): Promise<void>
   signInWithApple(idToken: string, rawNonce: string): Promise<void>
   signOut(): Promise<void>
-  changeAccountPassword(currentPassword: string, newPassword: string): Promise<IpcResult>
-  getE2eeStatus(): E2eeStatus
+  readonly encryption: EncryptionOperations
 }

@@ -48,6 +48,7 @@ export function wireSync(services: CoreServices): void {
   let retentionTimer: NodeJS.Timeout | undefined
   let deleted: string[] = []
   let retentionMirroredFor: string | null = null
+  let recoveryCode: string | null = null
 
   function mirrorRetention({ enabled, userId }: SyncState): void {
     if (!enabled || !userId || userId === retentionMirroredFor) return
@@ -91,9 +92,14 @@ export function wireSync(services: CoreServices): void {
     },
     fileProgress: (progress) => events.toOverlay('file:progress', progress),
     captureRulesApplied: (rules) => monitor.setIgnoreSettings(rules),
+    qrLinkState: (state) => events.toEveryWindow('e2ee:qrLinkState', state),
     state(state) {
       events.toEveryWindow('sync:state', state)
+      syncEngine.encryption.qrLink.authChanged(state.userId)
       mirrorRetention(state)
+      // The shelf shows a new code, once, to be written down.
+      if (state.e2eeRecoveryCode && state.e2eeRecoveryCode !== recoveryCode) void overlay.showOverlay(getSettings())
+      recoveryCode = state.e2eeRecoveryCode
       for (const { deviceName } of freshApprovals(state.pendingDeviceApprovals))
         void dialogs.notify({
           title: 'Vellumate — approve a new device?',

@@ -1,0 +1,38 @@
+/** What the pages can ask of the account's encryption; its own answers already have their form. */
+import type { CoreServices } from '../services/core-services.ts'
+import { attempt } from './attempt.ts'
+import type { RequestHandlers } from './bridge-transport.ts'
+
+export function encryptionHandlers({ syncEngine }: Pick<CoreServices, 'syncEngine'>) {
+  const { encryption } = syncEngine
+  const { qrLink } = encryption
+  return {
+    'e2ee:status': () => syncEngine.getState().e2ee,
+    'e2ee:exportKey': () => encryption.exportSyncKey(),
+    'e2ee:setup': () => attempt('E2EE setup failed', () => encryption.setupE2ee()),
+    'e2ee:ackRecovery': () => {
+      encryption.ackE2eeRecovery()
+      return { ok: true }
+    },
+    'e2ee:unlock': (_asking, typedCode) => encryption.unlockE2ee(typedCode),
+    'e2ee:rotateRecovery': () => encryption.rotateE2eeRecoveryCode(),
+    'e2ee:disable': () => encryption.disableE2ee(),
+    'e2ee:continueWithoutEncryption': () => encryption.continueWithoutEncryption(),
+
+    'e2ee:reviewDevice': (_asking, requestId) => encryption.reviewDeviceRequest(requestId),
+    'e2ee:approveDevice': (_asking, requestId, shownCode) => encryption.approveDeviceRequest(requestId, shownCode),
+    'e2ee:denyDevice': (_asking, requestId) => encryption.denyDeviceRequest(requestId),
+    'e2ee:denyAllDevices': () => encryption.denyAllDeviceRequests(),
+    'e2ee:confirmHandoff': (_asking, accept) => encryption.confirmDeviceHandoff(accept),
+    'e2ee:retryHandoff': () => {
+      encryption.retryDeviceHandoff()
+      return { ok: true }
+    },
+
+    'e2ee:qrLinkStart': (_asking, role) => (role === 'request' ? qrLink.startRequest() : qrLink.startGrant()),
+    'e2ee:qrLinkApprove': () => qrLink.approve(),
+    'e2ee:qrLinkDecline': () => qrLink.decline(),
+    'e2ee:qrLinkCancel': () => qrLink.cancel(),
+    'e2ee:qrLinkGetState': () => qrLink.getState(),
+  } satisfies Partial<RequestHandlers>
+}
