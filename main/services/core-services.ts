@@ -8,18 +8,16 @@ import type { EmbeddingService } from '../library/search/embedding-service.ts'
 import type { ShareSync } from '../sharing/share-sync.ts'
 import type { SyncEngine } from '../sync/sync-engine.ts'
 import type { CurrentClip } from '../shell/paste/current-clip.ts'
-import type {
-  ForegroundPaste,
-  GlobalShortcuts,
-  Overlay,
-  PasteAutomation,
-  PasteHandlers,
-  PasteQueue,
-  SettingsWindow,
-  TextExpansion,
-  Tray,
-  UpdateChecker,
-} from './shell-services.ts'
+import type { ForegroundPaste } from '../shell/paste/foreground-paste.ts'
+import type { GlobalShortcuts } from '../shell/global-shortcuts.ts'
+import type { Overlay } from '../shell/overlay/overlay.ts'
+import type { PasteAutomation } from '../shell/paste/paste-automation.ts'
+import type { PasteHandlers } from '../shell/paste/paste-handlers.ts'
+import type { PasteQueue } from '../shell/paste/paste-queue.ts'
+import type { SettingsWindow } from '../shell/settings-window.ts'
+import type { TextExpansion } from '../shell/paste/text-expansion.ts'
+import type { Tray } from '../shell/tray.ts'
+import type { UpdateChecker } from '../shell/update-checker.ts'
 
 /** Everything that runs from start to quit, one of each. Start-up makes them; request handlers and events use them. */
 export interface CoreServices {

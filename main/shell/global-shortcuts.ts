@@ -3,18 +3,29 @@ import {
   quickPasteAccelerators,
   quickPasteAcceleratorsForSlot,
 } from '../../packages/shared/quick-paste-accelerators.ts'
+import type { AppSettings } from '../../packages/shared/app-settings.ts'
 import type { Desktop } from '../../platform/desktop.ts'
 import { track } from '../core/analytics.ts'
 import { Limiter } from '../core/limiter.ts'
 import { getSettings } from '../core/settings-store.ts'
 import { overlayLog } from '../core/overlay-log.ts'
-import type {
-  GlobalShortcuts,
-  Overlay,
-  QuickPasteRegistration,
-  ShortcutRegistration,
-  ShortcutSettings,
-} from '../services/shell-services.ts'
+import type { Overlay } from './overlay/overlay.ts'
+
+export interface QuickPasteRegistration {
+  ok: number
+  failed: string[]
+}
+
+export interface ShortcutRegistration {
+  overlay: boolean
+  quickPaste: QuickPasteRegistration | null
+  pasteQueue: boolean
+}
+
+export type ShortcutSettings = Pick<
+  AppSettings,
+  'globalShortcut' | 'quickPasteEnabled' | 'quickPasteAcceleratorPrefix' | 'pasteQueueEnabled' | 'pasteQueueAccelerator'
+>
 
 /** Where the numbers have worked on a Mac in every version. */
 const MAC_PREFIXES = ['Command+Alt', 'Alt+Shift']
@@ -51,8 +62,10 @@ export interface GlobalShortcutsDeps {
   overlay: Pick<Overlay, 'toggleOverlay'>
 }
 
+export type GlobalShortcuts = ReturnType<typeof createGlobalShortcuts>
+
 /** The keys that work in every program. One change runs at a time, so that none meets a half-done other. */
-export function createGlobalShortcuts({ desktop, overlay }: GlobalShortcutsDeps): GlobalShortcuts {
+export function createGlobalShortcuts({ desktop, overlay }: GlobalShortcutsDeps) {
   const { shortcuts: port } = desktop
   const { platform } = desktop.app.info
   const held = new Map<string, Press & { kind: Kind }>()
@@ -209,17 +222,17 @@ export function createGlobalShortcuts({ desktop, overlay }: GlobalShortcutsDeps)
   }
 
   return {
-    registerAllShortcuts: (settings) => turns.run(() => registerAll(settings)),
+    registerAllShortcuts: (settings: ShortcutSettings) => turns.run(() => registerAll(settings)),
     pauseAllShortcuts() {
       isPaused = true
       return turns.run(() => release('overlay', 'quick-paste', 'paste-queue'))
     },
-    resumeAllShortcuts(settings) {
+    resumeAllShortcuts(settings?: ShortcutSettings) {
       isPaused = false
       return turns.run(() => resumeAll(settings ?? getSettings()))
     },
     reregisterShortcutIfLost: () => turns.run(restoreLost),
-    tryRegisterShortcut: (accelerator) =>
+    tryRegisterShortcut: (accelerator: string) =>
       turns.run(async () => {
         const [before] = heldOf('overlay')
         const ok = await registerOverlay(accelerator)
@@ -228,7 +241,7 @@ export function createGlobalShortcuts({ desktop, overlay }: GlobalShortcutsDeps)
         else if (!ok && before) await registerOverlay(before)
         return ok
       }),
-    tryRegisterQuickPastePrefix: (prefix) =>
+    tryRegisterQuickPastePrefix: (prefix: string) =>
       turns.run(async () => {
         const before = slotPrefix
         const answer = await registerSlots(prefix)
@@ -236,7 +249,7 @@ export function createGlobalShortcuts({ desktop, overlay }: GlobalShortcutsDeps)
         else if (answer.ok === 0 && before) await registerSlots(before)
         return answer
       }),
-    setQuickPasteSlotHandler: (handler) => void (onSlot = handler),
-    setPasteQueueNextHandler: (handler) => void (onQueueNext = handler),
+    setQuickPasteSlotHandler: (handler: (slot: number) => void) => void (onSlot = handler),
+    setPasteQueueNextHandler: (handler: () => void) => void (onQueueNext = handler),
   }
 }

@@ -7,7 +7,6 @@ import type { Desktop } from '../../platform/desktop.ts'
 import type { DesktopWindow, Material } from '../../platform/windows.ts'
 import type { PageEvents } from '../services/page-events.ts'
 import { reportPageGone } from './overlay/page-loss.ts'
-import type { SettingsWindow } from '../services/shell-services.ts'
 
 const SETTINGS_WINDOW_SIZE = { width: 820, height: 600, minWidth: 680, minHeight: 460 }
 const WINDOWS_MICA_MIN_BUILD = 22621
@@ -35,7 +34,9 @@ export interface SettingsWindowDeps {
   events: Pick<PageEvents, 'toWindow'>
 }
 
-export function createSettingsWindow({ desktop, events }: SettingsWindowDeps): SettingsWindow {
+export type SettingsWindow = ReturnType<typeof createSettingsWindow>
+
+export function createSettingsWindow({ desktop, events }: SettingsWindowDeps) {
   const { app, screen, windows } = desktop
   const { platform, osRelease } = app.info
   const primary = platform === 'darwin' ? 'Command' : 'Control'
@@ -104,13 +105,13 @@ export function createSettingsWindow({ desktop, events }: SettingsWindowDeps): S
   }
 
   return {
-    configureSettingsWindow(load, closed = () => {}) {
+    configureSettingsWindow(load: typeof loadRoute, closed = () => {}) {
       loadRoute = load
       onClosed = closed
     },
     openSettingsWindow,
     getSettingsWindow,
-    attachSettingsShortcut(window, { beforeOpen } = {}) {
+    attachSettingsShortcut(window: DesktopWindow, { beforeOpen }: { beforeOpen?: () => void } = {}) {
       if (withShortcut.has(window)) return
       withShortcut.add(window)
       void window.consumeKeys([`${primary}+,`])

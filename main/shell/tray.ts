@@ -14,7 +14,9 @@ import type { MenuAction, MenuTemplate } from '../../platform/menus.ts'
 import { getSettings } from '../core/settings-store.ts'
 import type { ClipboardDatabase } from '../library/clipboard-database.ts'
 import { MASK } from '../library/store/sensitive-texts.ts'
-import type { Overlay, SettingsWindow, Tray, TrayCaptureHandlers, UpdateChecker } from '../services/shell-services.ts'
+import type { Overlay } from './overlay/overlay.ts'
+import type { SettingsWindow } from './settings-window.ts'
+import type { UpdateChecker } from './update-checker.ts'
 
 const REBUILD_DELAY_MS = 300
 const QUICK_ITEMS = 15
@@ -56,7 +58,15 @@ export interface TrayDeps {
   quickPaste(id: string): void
 }
 
-export function createTrayMenu(deps: TrayDeps): Tray {
+export interface TrayCaptureHandlers {
+  pause(until: number): void
+  resume(): void
+  keep(): void
+}
+
+export type Tray = ReturnType<typeof createTrayMenu>
+
+export function createTrayMenu(deps: TrayDeps) {
   const { desktop, overlay, updates } = deps
   const { app, menus } = desktop
   let isThere = false
@@ -155,6 +165,7 @@ export function createTrayMenu(deps: TrayDeps): Tray {
       if (isThere) void menus.destroyTray()
       isThere = false
     },
+    /** Rebuilds status and menu a moment later, once for many calls. */
     refreshTrayMenu() {
       if (!isThere || rebuildTimer) return
       rebuildTimer = setTimeout(() => {
@@ -162,6 +173,6 @@ export function createTrayMenu(deps: TrayDeps): Tray {
         if (isThere) update()
       }, REBUILD_DELAY_MS)
     },
-    setTrayCaptureHandlers: (given) => void (handlers = given),
+    setTrayCaptureHandlers: (given: TrayCaptureHandlers) => void (handlers = given),
   }
 }

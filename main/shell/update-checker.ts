@@ -6,7 +6,6 @@ import type { Desktop } from '../../platform/desktop.ts'
 import { track } from '../core/analytics.ts'
 import { UPDATE_FEED_URL, UPDATE_MANIFEST_URL } from '../core/configuration.ts'
 import { getSettings } from '../core/settings-store.ts'
-import type { UpdateChecker } from '../services/shell-services.ts'
 import { downloadInstaller, fetchManifest } from './update-manifest.ts'
 
 const STARTUP_CHECK_DELAY_MS = 2000
@@ -20,12 +19,14 @@ export interface UpdateCheckerDeps {
   manifest?: string | null
 }
 
+export type UpdateChecker = ReturnType<typeof createUpdateChecker>
+
 /** Keeps the program current: by the system's updater where there is one, else by a manifest and an installer. */
 export function createUpdateChecker({
   desktop,
   feed = UPDATE_FEED_URL,
   manifest = UPDATE_MANIFEST_URL,
-}: UpdateCheckerDeps): UpdateChecker {
+}: UpdateCheckerDeps) {
   const { app, dialogs, updater } = desktop
   const { platform, isPackaged } = app.info
   const listeners = new Set<(state: UpdateState) => void>()
@@ -264,8 +265,8 @@ export function createUpdateChecker({
       if (installer) await openInstaller(installer)
       else await updater.quitAndInstall()
     },
-    getUpdateState: () => ({ ...state }),
-    onUpdateState(listener) {
+    getUpdateState: (): UpdateState => ({ ...state }),
+    onUpdateState(listener: (state: UpdateState) => void) {
       listeners.add(listener)
       return () => void listeners.delete(listener)
     },

@@ -11,9 +11,8 @@ import { createPageEvents } from '../../services/page-events.ts'
 import { loadRendererRoute, loadWindow, startRendererServer, stopRendererServer } from '../../bridge/page-server.ts'
 import { getSettings } from '../../core/settings-store.ts'
 import { createGlobalShortcuts } from '../global-shortcuts.ts'
-import { createOverlay } from './overlay.ts'
+import { createOverlay, type Overlay } from './overlay.ts'
 import { createSettingsWindow } from '../settings-window.ts'
-import type { Overlay } from '../../services/shell-services.ts'
 
 const PAGE = '<!doctype html><title>Shelf</title><body style="background: gold"><input autofocus>'
 const SLIDE_MS = 380

@@ -11,7 +11,7 @@ import { conceal, reveal, summonOnMac } from './overlay-mac.ts'
 import { lockBounds, OverlayMotion } from './overlay-motion.ts'
 import { askWhetherPainted } from './overlay-paint-check.ts'
 import { OverlayWindow } from './overlay-window.ts'
-import type { Overlay, UpdateChecker } from '../../services/shell-services.ts'
+import type { UpdateChecker } from '../update-checker.ts'
 
 /** A second press this soon after a summon comes from impatience, not from the wish to close. */
 const SUMMON_GUARD_MS = 500
@@ -23,8 +23,10 @@ export interface OverlayDeps {
   updates: Pick<UpdateChecker, 'requestBackgroundUpdateCheck'>
 }
 
+export type Overlay = ReturnType<typeof createOverlay>
+
 /** The shelf's window. What it is doing is known at once; where it stands follows as soon as the screen was asked. */
-export function createOverlay({ desktop, events, updates }: OverlayDeps): Overlay {
+export function createOverlay({ desktop, events, updates }: OverlayDeps) {
   const { app, screen } = desktop
   const { platform } = app.info
   const isMac = platform === 'darwin'
@@ -211,23 +213,25 @@ export function createOverlay({ desktop, events, updates }: OverlayDeps): Overla
   }
 
   return {
-    setOverlayWindowProvider: (provider) => overlayWindow.setProvider(provider),
-    createOverlayWindow: (settings) => overlayWindow.create(shelfBounds(settings, screen.lastLook.primary.workArea)),
+    setOverlayWindowProvider: (provider: () => DesktopWindow) => overlayWindow.setProvider(provider),
+    createOverlayWindow: (settings: AppSettings) =>
+      overlayWindow.create(shelfBounds(settings, screen.lastLook.primary.workArea)),
     ensureOverlayWindow: () => overlayWindow.ensure(),
-    getOverlayWindow: () => overlayWindow.current,
+    getOverlayWindow: (): DesktopWindow | null => overlayWindow.current,
     isOverlayVisible: () => isVisible,
-    shelfDimensions: (settings, display = screen.lastLook.primary) => shelfBounds(settings, display.workArea),
-    onboardingPanelDimensions: (settings, display = screen.lastLook.primary) =>
+    shelfDimensions: (settings: Partial<AppSettings>, display = screen.lastLook.primary): Bounds =>
+      shelfBounds(settings, display.workArea),
+    onboardingPanelDimensions: (settings: Partial<AppSettings>, display = screen.lastLook.primary): Bounds =>
       panelBounds('onboarding', settings, display.workArea),
     applyShelfBounds,
-    restoreShelfBounds: (settings) => applyShelfBounds(completed(settings)),
-    async repositionShelf(settings) {
+    restoreShelfBounds: (settings: Partial<AppSettings>) => applyShelfBounds(completed(settings)),
+    async repositionShelf(settings: AppSettings) {
       if (shape === 'shelf') await applyShelfBounds(completed(settings))
       else if (isVisible) await showPanel(shape === 'ai' ? 'ai' : 'settings', settings)
     },
-    showSettingsPanel: (settings) => showPanel('settings', settings),
-    showOnboardingPanel: (settings) => showPanel('onboarding', settings),
-    showAiResultPanel: (settings) => showPanel('ai', settings),
+    showSettingsPanel: (settings: AppSettings) => showPanel('settings', settings),
+    showOnboardingPanel: (settings: AppSettings) => showPanel('onboarding', settings),
+    showAiResultPanel: (settings: AppSettings) => showPanel('ai', settings),
     showOverlay,
     hideOverlay,
     toggleOverlay,

@@ -6,13 +6,15 @@ import { getSettings } from '../../core/settings-store.ts'
 import { toListItem } from '../../library/clips/clip-records.ts'
 import { overlayLog } from '../../core/overlay-log.ts'
 import type { PageEvents } from '../../services/page-events.ts'
-import type { ForegroundPaste } from '../../services/shell-services.ts'
 import { pasteClip, pressPaste, type PasteDeps } from './paste-clip.ts'
 
 /** How long the program in front may take to fetch what it was told to paste. */
 const FETCH_MS = 150
 
-export function createForegroundPaste(deps: PasteDeps & { events: PageEvents }): ForegroundPaste {
+export type ForegroundPaste = ReturnType<typeof createForegroundPaste>
+
+/** Pastes that need no shelf: the ten quick-paste keys, the queue, the tray's clips. */
+export function createForegroundPaste(deps: PasteDeps & { events: PageEvents }) {
   const { events, library } = deps
   let visibleOrder: string[] = []
   /** Keys pressed in a row: a clip written before the last one was fetched would be pasted in its place. */
@@ -36,7 +38,11 @@ export function createForegroundPaste(deps: PasteDeps & { events: PageEvents }):
     return true
   }
 
-  async function pasteItemById(id: string, options = {}): Promise<boolean> {
+  /** One paste at a time, in the order of asking; true once the clip was pasted. */
+  async function pasteItemById(
+    id: string,
+    options: { bumpToFront?: boolean; autoPaste?: boolean } = {},
+  ): Promise<boolean> {
     const item = library.isTrashed(id) ? null : library.getItem(id)
     return item ? turns.run(() => pasteToForeground(item, options)) : false
   }
@@ -51,14 +57,14 @@ export function createForegroundPaste(deps: PasteDeps & { events: PageEvents }):
 
   return {
     pasteItemById,
-    async performQuickPaste(slot) {
+    async performQuickPaste(slot: number): Promise<boolean> {
       if (!getSettings().quickPasteEnabled) return false
       const item = resolveQuickPasteItem(slot)
       overlayLog(`quick-paste slot ${slot}: ${item ? `id=${item.id}` : 'no item'}`)
       // The order stays, so that the keys go on pointing at the same clips.
       return item ? turns.run(() => pasteToForeground(item, { bumpToFront: false })) : false
     },
-    setQuickPasteVisibleOrder(ids) {
+    setQuickPasteVisibleOrder(ids: readonly string[]) {
       visibleOrder = ids.filter(Boolean).slice(0, QUICK_PASTE_SLOT_COUNT)
     },
     getQuickPasteVisibleOrder: () => [...visibleOrder],

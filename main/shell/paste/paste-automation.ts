@@ -5,7 +5,6 @@ import { track } from '../../core/analytics.ts'
 import { markCrashSessionClean } from '../../core/crash-reporting.ts'
 import { systemTools, type Tools } from '../../core/processes.ts'
 import { overlayLog } from '../../core/overlay-log.ts'
-import type { PasteAutomation } from '../../services/shell-services.ts'
 
 const NOTICE_EVERY_MS = 60_000
 const TRUST_POLL_MS = 800
@@ -53,7 +52,10 @@ export interface PasteAutomationDeps {
   tools?: Tools
 }
 
-export function createPasteAutomation({ desktop, events, tools = systemTools }: PasteAutomationDeps): PasteAutomation {
+export type PasteAutomation = ReturnType<typeof createPasteAutomation>
+
+/** Keystrokes into the program in front. */
+export function createPasteAutomation({ desktop, events, tools = systemTools }: PasteAutomationDeps) {
   const { app, dialogs, keyboard } = desktop
   const { platform, run } = tools
   let lastNoticeAt = 0
@@ -94,6 +96,7 @@ export function createPasteAutomation({ desktop, events, tools = systemTools }: 
     notifyPasteFailed()
   }
 
+  /** Settles, and never fails, when the keys have been sent or nothing could be done. */
   async function simulatePaste(): Promise<void> {
     if (platform === 'darwin' && !app.isTrusted(false)) {
       overlayLog('simulatePaste skipped: Accessibility not granted')

@@ -9,7 +9,7 @@ import { createAccountlessSync } from '../../sync/accountless-sync.ts'
 import { CurrentClip } from './current-clip.ts'
 import { createForegroundPaste } from './foreground-paste.ts'
 import { createPasteHandlers } from './paste-handlers.ts'
-import type { Overlay } from '../../services/shell-services.ts'
+import type { Overlay } from '../overlay/overlay.ts'
 
 const folder = libraryFolder()
 const library = folder.open()

@@ -1,15 +1,18 @@
 import type { ClipboardItem } from '../../../packages/shared/clip.ts'
+import type { IpcResult } from '../../../packages/shared/vellumate-api.ts'
 import { writeToClipboard } from '../../capture/clipboard/write-clipboard.ts'
 import { getSettings } from '../../core/settings-store.ts'
 import { StorageSkippedError } from '../../sync/sync-errors.ts'
 import type { CoreServices } from '../../services/core-services.ts'
 import { pasteClip, pasteFromShelf, type PasteDeps } from './paste-clip.ts'
 import { gatherClips } from './paste-many.ts'
-import type { PasteHandlers } from '../../services/shell-services.ts'
 
 export type PasteHandlerDeps = PasteDeps & Pick<CoreServices, 'desktop' | 'sharing'>
 
-export function createPasteHandlers(deps: PasteHandlerDeps): PasteHandlers {
+export type PasteHandlers = ReturnType<typeof createPasteHandlers>
+
+/** What the shelf's paste and copy requests do. */
+export function createPasteHandlers(deps: PasteHandlerDeps) {
   const { desktop, library, clipboard, sharing, overlay, currentClip } = deps
   const find = (id: string): ClipboardItem | null => library.getItem(id) ?? sharing.getItem(id)
 
@@ -39,11 +42,15 @@ export function createPasteHandlers(deps: PasteHandlerDeps): PasteHandlers {
   }
 
   return {
-    handleClipboardPaste: (id) => writeOne(id, false, afterPaste),
-    handleClipboardCopy: (id) => writeOne(id, false, afterCopy),
-    handleClipboardPastePlain: (id) => writeOne(id, true, afterPaste),
-    handleClipboardCopyPlain: (id) => writeOne(id, true, afterCopy),
-    async handleClipboardPasteMany(ids, separator = '\n', paste) {
+    handleClipboardPaste: (id: string) => writeOne(id, false, afterPaste),
+    handleClipboardCopy: (id: string) => writeOne(id, false, afterCopy),
+    handleClipboardPastePlain: (id: string) => writeOne(id, true, afterPaste),
+    handleClipboardCopyPlain: (id: string) => writeOne(id, true, afterCopy),
+    async handleClipboardPasteMany(
+      ids: readonly string[],
+      separator = '\n',
+      paste: boolean,
+    ): Promise<IpcResult<{ text: string; count: number }>> {
       // Pictures stay in their files: of a large selection they would fill the memory.
       const clips = ids.flatMap((id) => library.getItemsByIds([id])[0] ?? sharing.getItem(id) ?? [])
       const types = clips.map(({ type }) => type).join(', ')
@@ -55,7 +62,8 @@ export function createPasteHandlers(deps: PasteHandlerDeps): PasteHandlers {
       if (answer.ok && paste) afterPaste()
       return answer
     },
-    async handleTextPaste(content, paste) {
+    /** Puts a text that is no clip on the clipboard and, where asked, pastes it as the shelf's other pastes. */
+    async handleTextPaste(content: string, paste: boolean): Promise<void> {
       const { pasteWithoutFormatting } = getSettings()
       await writeToClipboard(clipboard, { type: 'text', content }, { plainTextOnly: pasteWithoutFormatting })
       // What the next paste brings is no clip of the shelf any more.

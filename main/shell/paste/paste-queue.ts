@@ -1,7 +1,8 @@
 import { Limiter } from '../../core/limiter.ts'
 import { PersistedStore } from '../../core/persisted-store.ts'
 import { overlayLog } from '../../core/overlay-log.ts'
-import type { ForegroundPaste, PasteQueue } from '../../services/shell-services.ts'
+import type { PasteQueueState } from '../../../packages/shared/vellumate-api.ts'
+import type { ForegroundPaste } from './foreground-paste.ts'
 
 interface StoredQueue {
   /** Still to paste, the next one first. */
@@ -18,8 +19,10 @@ const EMPTY: StoredQueue = { ids: [], batchTotal: 0, pastedCount: 0, lastPastedI
 const named = (ids: readonly unknown[]): string[] =>
   ids.filter((id): id is string => typeof id === 'string' && id !== '')
 
+export type PasteQueue = ReturnType<typeof createPasteQueue>
+
 /** Clips that are pasted one after another, in order; it outlives the program. */
-export function createPasteQueue({ pasteItemById }: Pick<ForegroundPaste, 'pasteItemById'>): PasteQueue {
+export function createPasteQueue({ pasteItemById }: Pick<ForegroundPaste, 'pasteItemById'>) {
   const store = new PersistedStore<StoredQueue>('paste-queue', EMPTY)
   const read = () => store.read()
   /** Each paste counts up what the one before it left. */
@@ -30,7 +33,7 @@ export function createPasteQueue({ pasteItemById }: Pick<ForegroundPaste, 'paste
     store.update(kept.length > 0 ? { ids: kept } : EMPTY)
   }
 
-  function getPasteQueueState() {
+  function getPasteQueueState(): PasteQueueState {
     const { ids, batchTotal, pastedCount, lastPastedId } = read()
     return {
       ids,
@@ -65,7 +68,7 @@ export function createPasteQueue({ pasteItemById }: Pick<ForegroundPaste, 'paste
     getPasteQueueState,
     setPasteQueue,
     clearPasteQueue: () => store.update(EMPTY),
-    addToPasteQueue(ids) {
+    addToPasteQueue(ids: readonly string[]) {
       const { ids: queue, batchTotal } = read()
       const added = [...new Set(named(ids))].filter((id) => !queue.includes(id))
       if (added.length === 0) return
@@ -73,7 +76,7 @@ export function createPasteQueue({ pasteItemById }: Pick<ForegroundPaste, 'paste
       // Counting starts afresh for a queue that had come to its end.
       store.update(queue.length > 0 ? grown : { ...EMPTY, ...grown })
     },
-    removeFromPasteQueue(id) {
+    removeFromPasteQueue(id: string) {
       const { ids, batchTotal } = read()
       if (!ids.includes(id)) return
       const rest = ids.filter((one) => one !== id)

@@ -7,7 +7,7 @@ import { addCrashBreadcrumb, isCrashSafeMode, recordError } from '../../core/cra
 import { getSettings } from '../../core/settings-store.ts'
 import type { ClipboardDatabase } from '../../library/clipboard-database.ts'
 import { characterOf, TriggerBuffer } from './expansion-triggers.ts'
-import type { PasteAutomation, TextExpansion } from '../../services/shell-services.ts'
+import type { PasteAutomation } from './paste-automation.ts'
 
 const IDLE_RESET_MS = 10_000
 /** Our own keystrokes come back through the hook for a moment. */
@@ -25,8 +25,10 @@ export interface TextExpansionDeps {
   pasteAutomation: Pick<PasteAutomation, 'simulatePaste' | 'simulateBackspaces'>
 }
 
+export type TextExpansion = ReturnType<typeof createTextExpansion>
+
 /** Replaces the triggers of snippets as they are typed, in any program. */
-export function createTextExpansion(deps: TextExpansionDeps): TextExpansion {
+export function createTextExpansion(deps: TextExpansionDeps) {
   const { keyboard } = deps.desktop
   const buffer = new TriggerBuffer()
   let isPaused = true

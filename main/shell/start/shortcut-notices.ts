@@ -1,6 +1,6 @@
 import type { AppSettings } from '../../../packages/shared/app-settings.ts'
 import type { CoreServices } from '../../services/core-services.ts'
-import type { ShortcutRegistration } from '../../services/shell-services.ts'
+import type { ShortcutRegistration } from '../global-shortcuts.ts'
 
 type Services = Pick<CoreServices, 'desktop' | 'pasteAutomation'>
 
