@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { ClipboardDatabase, type LibraryOptions } from '../main/library/clipboard-database.ts'
 import type { UpsertInput } from '../main/library/clips/upsert.ts'
 
-/** Gives a test a data folder of its own; answers how to open libraries in it. */
+/** Gives a test a data folder of its own; returns how to open libraries in it. */
 export function libraryFolder() {
   const config = mkdtempSync(join(tmpdir(), 'vellumate-library-'))
   process.env.XDG_CONFIG_HOME = config

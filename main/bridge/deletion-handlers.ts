@@ -82,7 +82,7 @@ export function deletionHandlers({ library, sharing, syncEngine, events, tray }:
     return { items: items.slice(0, limit), count: items.length }
   }
 
-  /** Answers whether the account has lost the clip, so that it must be pushed anew. */
+  /** Returns whether the account has lost the clip, so that it must be pushed anew. */
   async function restoreInCloud(id: string, hash: string | null): Promise<boolean> {
     if (!isSyncing()) return false
     try {

@@ -23,7 +23,7 @@ export async function copyTo(source: string, path: string): Promise<string> {
   return path
 }
 
-/** Copies a file or folder into a folder without replacing anything there; answers where it is now. */
+/** Copies a file or folder into a folder without replacing anything there; returns where it is now. */
 export async function copyInto(source: string, folder: string): Promise<string> {
   return copyTo(source, await freePath(folder, basename(source)))
 }

@@ -19,7 +19,7 @@ export function windowHandlers(services: CoreServices) {
     events.toOverlay('queue:updated', pasteQueue.getPasteQueueState())
   }
 
-  /** Answers the queue as the change left it. */
+  /** Returns the queue as the change left it. */
   function changedQueue(change: () => void) {
     change()
     const state = pasteQueue.getPasteQueueState()

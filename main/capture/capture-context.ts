@@ -28,7 +28,7 @@ export interface CaptureCallbacks {
 export interface CaptureContext {
   readonly database: ClipboardDatabase
   readonly assetStore: AssetStore
-  /** Calls back whoever listens; a listener that throws stops nothing here. */
+  /** Calls the listener of that name; one that throws stops nothing here. */
   tell<Name extends keyof CaptureCallbacks>(name: Name, ...args: Parameters<CaptureCallbacks[Name]>): void
   /** The monitor was stopped: the library may be closed. */
   isOver(): boolean

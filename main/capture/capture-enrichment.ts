@@ -147,7 +147,7 @@ function withdraw(
   return true
 }
 
-/** Adds from where a copy came. Answers true when it came from where the user wants nothing kept. */
+/** Adds from where a copy came. Returns true when it came from where the user wants nothing kept. */
 async function findSource(context: EnrichmentContext, capture: StoredCapture): Promise<boolean> {
   const { clip, formats } = capture
   const { id } = capture.item

@@ -62,7 +62,7 @@ export function takeSnapshots(
   )
 }
 
-/** Takes up the snapshots that an earlier run left unfinished. Answers how many clips it brought up to date. */
+/** Takes up the snapshots that an earlier run left unfinished. Returns how many clips it brought up to date. */
 export async function reconcileStuckFileTransfers(
   context: CaptureContext,
   staleAfterMs = STALE_AFTER_MS,

@@ -18,8 +18,8 @@ function fits(value: unknown, fallback: unknown): boolean {
 }
 
 /**
- * A small record that outlives the program: one JSON file in the data folder. Nothing is kept in memory, so all who
- * open a store see each other's changes, and every change is on disk when the call returns.
+ * A small record that outlives the program: one JSON file in the data folder. Nothing is kept in memory, so all
+ * instances see each other's changes, and every change is on disk when the call returns.
  */
 export class PersistedStore<Content extends object> {
   #unreadable = false

@@ -1,6 +1,6 @@
 import type { Desktop } from '../../platform/desktop.ts'
 
-/** Has the system start the program at log-in, or no longer; answers what the system then does, whatever was asked. */
+/** Has the system start the program at log-in, or no longer; returns what the system then does, whatever was asked. */
 export async function setOpenAtLogin({ login }: Pick<Desktop, 'login'>, wish: boolean): Promise<boolean> {
   let refused = false
   try {

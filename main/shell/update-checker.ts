@@ -188,7 +188,7 @@ export function createUpdateChecker({
     change({ downloading: false, downloadProgress: null })
   }
 
-  /** One download at a time; whoever asks meanwhile waits for the same. */
+  /** One download at a time; later calls wait for the same one. */
   function startDownload(): Promise<void> {
     if (download) return download
     const { downloaded, updateAvailable, downloadUrl } = state

@@ -48,7 +48,7 @@ async function downloadSignature(address: string, installer: string): Promise<vo
   else await rm(`${installer}.sig`, { force: true })
 }
 
-/** Saves an installer; answers its path. Percent is null while the size is not known. */
+/** Saves an installer; returns its path. Percent is null while the size is not known. */
 export async function downloadInstaller(
   address: string,
   version: string,
@@ -71,7 +71,7 @@ export async function downloadInstaller(
   const folder = join(appFolders().temp, 'vellumate-updates')
   const installer = join(folder, `Vellumate-${cleanVersion(version) || 'update'}${EXTENSIONS[platform] ?? '.AppImage'}`)
   await mkdir(folder, { recursive: true })
-  // Whoever made the folder, or a link in its place, could exchange the installer once it is verified.
+  // The owner of the folder, or of a link in its place, could exchange the installer once it is verified.
   if (process.getuid && (await lstat(folder)).uid !== process.getuid())
     throw new Error(`${folder} belongs to another user`)
   await chmod(folder, 0o700)

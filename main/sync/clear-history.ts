@@ -35,7 +35,7 @@ export interface ClearHistoryPlan {
 
 export interface ClearableLibrary {
   listLiveClipFlags(): Promise<LocalClipFlags[]>
-  /** Moves the rows that are still live, unpinned and no favourites; answers the ids moved. */
+  /** Moves the rows that are still live, unpinned and no favourites; returns the ids moved. */
   trashRowsForClear(ids: readonly string[], now: number): Promise<string[]>
 }
 

@@ -2,7 +2,7 @@ import { lstatSync, mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { appFolders } from '../folders.ts'
 
-/** Makes the folder where it is missing. Answers whether it is one that only this user can use. */
+/** Makes the folder where it is missing. Returns whether it is one that only this user can use. */
 function isPrivate(folder: string): boolean {
   try {
     mkdirSync(folder, { recursive: true, mode: 0o700 })

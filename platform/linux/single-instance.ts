@@ -46,7 +46,7 @@ function listen(path: string, onSecondLaunch: (argv: string[]) => void): Promise
         const argv: unknown = JSON.parse(text)
         if (Array.isArray(argv)) onSecondLaunch(argv.map(String))
       } catch {
-        // Whoever asks only whether somebody is here says nothing.
+        // A connection without a message only checks that this instance runs.
       }
     })
   })

@@ -99,7 +99,7 @@ export class MemoryWindow extends Emitter<WindowEvents> implements DesktopWindow
 
   #load(url: string): void {
     this.url = url
-    // Later, as a real page does: whoever asked still has to listen.
+    // Later, as a real page does: the caller still has to add its listener.
     setImmediate(() => {
       if (this.isDestroyed || this.url !== url) return
       this.isLoading = false

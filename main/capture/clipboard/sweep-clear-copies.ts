@@ -16,7 +16,7 @@ async function listedPaths(database: ClipboardDatabase): Promise<Set<string>> {
   return listed
 }
 
-/** Removes the pictures in the clear that no clip lists, one in Recently Deleted included. Answers how many. */
+/** Removes the pictures in the clear that no clip lists, one in Recently Deleted included. Returns how many. */
 export async function sweepClearCopies(database: ClipboardDatabase, now = Date.now()): Promise<number> {
   const folder = await clearCopiesFolder()
   const entries = await readdir(folder, { recursive: true })

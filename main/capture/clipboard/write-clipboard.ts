@@ -100,7 +100,7 @@ async function writeFlavours(
 }
 
 /**
- * Puts a clip on the clipboard in the flavours in which it was copied. Answers false when it holds nothing that could be
+ * Puts a clip on the clipboard in the flavours in which it was copied. Returns false when it holds nothing that could be
  * written, such as a damaged picture: the clipboard is then as it was.
  */
 export function writeToClipboard(

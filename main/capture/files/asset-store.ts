@@ -153,7 +153,7 @@ export class AssetStore {
     return assets
   }
 
-  /** Unpacks the archive of a folder, once, and answers where it lies. */
+  /** Unpacks the archive of a folder, once, and returns where it lies. */
   extractDirectory(archivePath: string, clipId: string, assetId: string, originalName: string): Promise<string> {
     const folder = join(this.#clipFolder(this.#materializedRootDir, clipId), safeSegment(assetId, 'asset'))
     const destination = join(folder, safeSegment(originalName, 'folder'))

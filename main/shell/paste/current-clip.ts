@@ -11,7 +11,7 @@ export class CurrentClip {
     for (const listener of this.#listeners) listener(id)
   }
 
-  /** Calls the listener at once with the current id, then on every change; answers how to stop it. */
+  /** Calls the listener at once with the current id, then on every change; returns how to stop it. */
   onCurrentClipboardIdChange(listener: (id: string | null) => void): () => void {
     const own = (id: string | null) => listener(id)
     this.#listeners.add(own)

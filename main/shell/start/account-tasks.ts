@@ -58,7 +58,7 @@ interface BackfillDeps {
   events: PageEvents
 }
 
-/** Brings the descriptions of pictures to the cloud, once; `force` does it again. Answers how many were sent. */
+/** Brings the descriptions of pictures to the cloud, once; `force` does it again. Returns how many were sent. */
 export function createCaptionBackfill({ library, syncEngine, events }: BackfillDeps) {
   let isRunning = false
   return async function backfillCaptionMetadataToCloud({ force = false } = {}): Promise<number> {

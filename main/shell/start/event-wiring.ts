@@ -153,7 +153,7 @@ function wireAiQueues(
   searchContextEnricher.init({ database: library, onUpdated, canRun: () => getSettings().aiEnabled })
 }
 
-/** Connects everything that capture, library and cloud report; answers the waiting cloud writes. */
+/** Connects everything that capture, library and cloud report; returns the waiting cloud writes. */
 export function wireEvents(services: CoreServices): CloudPushSchedule {
   const { library, syncEngine, events, currentClip, tray } = services
   const isSyncOn = () => getSettings().cloudSyncEnabled

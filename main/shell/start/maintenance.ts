@@ -110,7 +110,7 @@ function welcomeNewVersion({ overlay, events }: Services, later: (ms: number, ac
   })
 }
 
-/** Arms everything that waits; answers how to disarm it, so that nothing meets a closed library. */
+/** Arms everything that waits; returns how to disarm it, so that nothing meets a closed library. */
 export function armMaintenance(services: Services): () => void {
   const timers = new Set<NodeJS.Timeout>()
   const later = (ms: number, act: () => unknown, task = 'deferred task') => {

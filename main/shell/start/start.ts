@@ -53,7 +53,7 @@ export async function launch(desktop: Desktop, args = process.argv.slice(2)): Pr
   registerClipMediaScheme(media)
   installLifeCycle(desktop, running)
   const checked = checkLibrary(getSettings().databasePath) // The desktop takes some tenths of a second.
-  checked.catch(() => {}) // Who opens the library hears of it.
+  checked.catch(() => {}) // `openLibrary` awaits it and reports the failure.
   await app.ready()
   overlayConsoleLog('step: whenReady entered')
   try {

@@ -22,7 +22,7 @@ beforeEach(() => {
   })
 })
 
-/** Picks an entry in the menu of the second clip; answers what the core was asked to do. */
+/** Picks an entry in the menu of the second clip; returns what the core was asked to do. */
 async function pick(action: Partial<ClipMenuAction>, answers: Partial<Answers> = {}) {
   core.answers = answers
   await runClipMenuAction({ action: 'copy', id: 'clip-1', ids: ['clip-1'], ...action }, panels)

@@ -74,9 +74,9 @@ export interface SettingsModel {
   /** The marks of the rows that have one, by item id. */
   status: Readonly<Record<string, RowStatus>>
 
-  /** Shows the change at once and stores it; answers whether the core stored it. */
+  /** Shows the change at once and stores it; returns whether the core stored it. */
   save: (itemId: string, change: SettingsChange) => Promise<boolean>
-  /** Answers the action's result, or null when it failed: the row then says why. */
+  /** Returns the action's result, or null when it failed: the row then says why. */
   run: <Result>(itemId: string, action: () => Promise<Result>, options?: RunOptions<Result>) => Promise<Result | null>
   setStatus: (itemId: string, status: RowStatus | null) => void
   /** Takes over a whole record that another request answered. */

@@ -48,7 +48,7 @@ export function CollectionsPanel() {
   )
   useEffect(() => void load(), [load])
 
-  /** Makes a change and shows the collections as they are then; answers whether it worked. */
+  /** Makes a change and shows the collections as they are then; returns whether it worked. */
   async function apply(change: Promise<unknown>): Promise<boolean> {
     setError(null)
     const isDone = await change.then(() => true).catch((reason: unknown) => void fail(reason))
