@@ -1,3 +1,4 @@
+import { AsyncResource } from 'node:async_hooks'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import {
   CloudError,
@@ -231,13 +232,14 @@ export class MemoryConnection implements Cloud {
   }
 
   #watch(path: string, failed: (error: CloudError) => void, tell: Listener): Listener {
-    const check = () => {
+    // What the listener does belongs to the device that listens, not to the one whose write it hears of.
+    const check = AsyncResource.bind(() => {
       if (this.isOffline || !this.#watches.has(watch)) return
       const code = this.cloud.refuse('read', path, this.userId)
       if (!code) return tell()
       stop()
       failed(new CloudError(code, `Refused: ${path}`))
-    }
+    })
     const stop = () => {
       this.#watches.delete(watch)
       this.cloud.listeners.delete(check)

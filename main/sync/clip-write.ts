@@ -1,0 +1,224 @@
+import type { ClipboardItem } from '../../packages/shared/clip.ts'
+import type { CloudClipboardDocument } from '../../packages/shared/cloud-clip-document.ts'
+import { clipContentEventAt, clipShelfRecency } from '../../packages/shared/shelf-rules.ts'
+import { makeThumbnail, prepareFullResPng } from '../capture/files/thumbnails.ts'
+import { LARGE_CONTENT_THRESHOLD } from '../core/configuration.ts'
+import { E2eeLockedWriteError, isBlockedWriteError } from '../crypto/blocked-writes.ts'
+import { encryptBuffer, normalizeE2eeKeyId } from '../crypto/envelopes.ts'
+import { isRecoveryCodeClip } from '../library/clips/recovery-clip.ts'
+import {
+  clipFields,
+  clipsOf,
+  findClipDocuments,
+  keyFor,
+  mergeClipboardDoc,
+  needsKey,
+  sealClip,
+} from './clip-documents.ts'
+import { increment, type Cloud, type CloudDocuments } from './cloud/cloud.ts'
+import type { SyncContext } from './sync-context.ts'
+import { isTransientNetworkError, StorageSkippedError, toStorageRetryableError } from './sync-errors.ts'
+
+/** A document of the cloud holds a mebibyte; this much of it is left to the content. */
+const FIRESTORE_INLINE_LIMIT = 800_000
+/** So many contents' cloud ids are remembered: they never change once they are fixed. */
+const KNOWN_IDS = 5000
+
+/** What a write means to the account. */
+export interface WriteJudgement {
+  /** The content is new to the account, or was copied again: that is worth a place on the other devices' clipboards. */
+  isNewCopy: boolean
+  /** When the content was last really copied. */
+  contentEventAt: number
+}
+
+/**
+ * Compares a clip with the account's document of the same content. Null when another device deleted the content after
+ * this clip was last used: writing it would bring it back everywhere.
+ */
+export function judgeWrite(clip: ClipboardItem, found: CloudClipboardDocument | undefined): WriteJudgement | null {
+  const copiedAt = clipShelfRecency(clip)
+  if (!found) return { isNewCopy: true, contentEventAt: copiedAt }
+  const knownCopyAt = clipContentEventAt(found.createdAt, found.contentEventAt)
+  const contentEventAt = Math.max(copiedAt, knownCopyAt)
+  if (found.deletedAt !== null) {
+    const isWanted = clip.isPinned || clip.isFavorite || clip.updatedAt > found.deletedAt
+    return isWanted ? { isNewCopy: copiedAt > found.deletedAt, contentEventAt } : null
+  }
+  // Under another id the counts are those of two devices and say nothing of a new copy.
+  const isNewCopy = found.id === clip.id ? clip.copyCount > found.copyCount : copiedAt > knownCopyAt
+  return { isNewCopy, contentEventAt }
+}
+
+/** The length of a text once it is sealed: an envelope is base64 of a nonce, the bytes and a tag. */
+const sealedLength = (bytes: number) => 'e2e:v1:'.length + 4 * Math.ceil((bytes + 28) / 3)
+
+/** "1.2 GB" */
+export function humanSize(bytes: number): string {
+  if (!(bytes > 0)) return 'unknown size'
+  const units = ['B', 'KB', 'MB', 'GB', 'TB']
+  let unit = 0
+  for (; bytes >= 1024 && unit < units.length - 1; unit++) bytes /= 1024
+  return `${bytes >= 10 || unit === 0 ? Math.round(bytes) : bytes.toFixed(1)} ${units[unit]}`
+}
+
+/** The cloud ids of contents: the device that writes one first fixes its id for all. */
+export function createReservations() {
+  const known = new Map<string, string>()
+
+  function remember(path: string, clipId: string): string {
+    if (known.size >= KNOWN_IDS) known.delete(known.keys().next().value!)
+    known.set(path, clipId)
+    return clipId
+  }
+  const pathOf = (userId: string, hash: string) => `users/${userId}/clip_hashes/${hash}`
+  const idIn = (fields: Record<string, unknown> | undefined) =>
+    typeof fields?.clipId === 'string' && fields.clipId ? fields.clipId : null
+
+  return {
+    /** Null when no device has written the content yet. */
+    async find(documents: CloudDocuments, userId: string, hash: string): Promise<string | null> {
+      const path = pathOf(userId, hash)
+      const clipId = known.get(path) ?? idIn((await documents.read(path))?.fields)
+      return clipId && remember(path, clipId)
+    },
+    /** The id to write under: the proposed one, or that of the device that was faster. */
+    async reserve(documents: CloudDocuments, userId: string, hash: string, proposed: string): Promise<string> {
+      const path = pathOf(userId, hash)
+      const clipId =
+        known.get(path) ??
+        (await documents.transaction(async (transaction) => {
+          const taken = idIn((await transaction.read(path))?.fields)
+          if (!taken) transaction.write({ kind: 'merge', path, fields: { clipId: proposed, createdAt: Date.now() } })
+          return taken ?? proposed
+        }))
+      return remember(path, clipId)
+    },
+  }
+}
+
+export type Reservations = ReturnType<typeof createReservations>
+
+/** Writing one clip to the account whole: the same content of all devices ends in one document. */
+export function createClipWrite(context: SyncContext, reservations: Reservations) {
+  const { session, storageGate } = context
+
+  /** Puts a picture's full size beside the documents; what is left for its own document is a small one. */
+  async function offloadPicture(cloud: Cloud, userId: string, clipId: string, content: string) {
+    const key = keyFor(context, userId)
+    const thumbnail = await makeThumbnail(content)
+    const full = await prepareFullResPng(content)
+    if (!full) throw new Error('the picture cannot be read')
+    const storagePath = `${clipsOf(userId)}/${clipId}/content`
+    const e2eeKeyId = normalizeE2eeKeyId(context.held.keyId)
+    await (key
+      ? cloud.objects.upload(storagePath, encryptBuffer(key, full.buffer), {
+          contentType: 'application/octet-stream',
+          metadata: { e2eeKeyId },
+        })
+      : cloud.objects.upload(storagePath, full.buffer, { contentType: 'image/png', metadata: { e2eeState: 'off' } }))
+    if (sealedLength(thumbnail.length) > FIRESTORE_INLINE_LIMIT)
+      throw new StorageSkippedError('encrypted image thumbnail too large to inline')
+    return { content: thumbnail, storagePath, ...(key && { storageEncrypted: true }) }
+  }
+
+  function checkFits({ type, content }: ClipboardItem, isSealed: boolean): void {
+    const bytes = Buffer.byteLength(content)
+    const length = isSealed ? sealedLength(bytes) : bytes
+    if (length <= FIRESTORE_INLINE_LIMIT) return
+    if (isSealed)
+      throw new StorageSkippedError(
+        `encrypted content too large to inline (${length} bytes) — E2EE sync skips large clips`,
+      )
+    throw new StorageSkippedError(
+      type === 'image'
+        ? `image too large to inline (${length} bytes) and storage unavailable`
+        : `content too large to inline (${length} bytes) — kept local`,
+    )
+  }
+
+  /** What of a clip stands in its document, and where its full size lies. */
+  async function placeContent(cloud: Cloud, userId: string, clipId: string, clip: ClipboardItem) {
+    const isSealed = keyFor(context, userId) !== null
+    if (clip.type === 'image' && clip.content.length > LARGE_CONTENT_THRESHOLD && !storageGate.isUnavailable()) {
+      try {
+        return await offloadPicture(cloud, userId, clipId, clip.content)
+      } catch (error) {
+        if (storageGate.recordFailure(error) === 'retryable') throw toStorageRetryableError(error)
+        const what = isSealed
+          ? 'E2EE image storage upload failed, falling back to inline/skip:'
+          : 'image storage upload failed, falling back to inline:'
+        console.warn(`[sync] ${what}`, error)
+      }
+    }
+    checkFits(clip, isSealed)
+    return { content: clip.content, storagePath: null }
+  }
+
+  /** Uploads a file clip's files; its document tells of them and holds no content. */
+  async function placeFiles(clip: ClipboardItem, clipId: string, contentEventAt: number): Promise<ClipboardItem> {
+    const { files } = clip.metadata
+    const isUploaded = Array.isArray(files) && files.length > 0 && files.every((file) => file.storagePath)
+    if (!isUploaded)
+      await context.files
+        .publishFileClipStub(clip, clipId, contentEventAt)
+        .catch((error) => console.warn('[sync] file stub publish failed:', error))
+
+    const tellFailed = (reason: string) =>
+      context.files
+        .publishFileClipStubFailed(clip, clipId, reason)
+        .catch((error) => console.warn('[sync] file stub fail-patch:', error))
+    const { item, skipped } = await context.files.prepareFileAssets(clip, clipId).catch(async (error: Error) => {
+      if (!isUploaded && !isTransientNetworkError(error) && !isBlockedWriteError(error))
+        await tellFailed(error.message || 'upload failed')
+      throw error
+    })
+    const names = skipped.map(({ name, size, reason }) => `${name} (${humanSize(size)}, ${reason})`)
+    const message = `${skipped.length > 1 ? 'files' : 'file'} not synced — ${names.join(', ') || 'file'}`
+    if (!Array.isArray(item.metadata.files) || item.metadata.files.length === 0) {
+      await tellFailed(skipped[0]?.reason ?? 'file not synced')
+      throw new StorageSkippedError(message)
+    }
+    if (skipped.length > 0) context.callbacks().skipped({ id: clip.id, reason: message })
+    return { ...item, metadata: { ...item.metadata, transferPending: false } }
+  }
+
+  /** Returns without a write when there is nothing that the account may have. */
+  return async function writeItemToCloudNow(given: ClipboardItem, allowHandoff = false): Promise<void> {
+    const { cloud, user } = session
+    if (!cloud || !user || isRecoveryCodeClip(given.metadata)) return
+    const { uid } = user
+    if (needsKey(context, uid)) throw new E2eeLockedWriteError()
+
+    const { documents } = cloud
+    const [found] = await findClipDocuments(documents, uid, given.hash, 1)
+    const judgement = judgeWrite(given, found)
+    if (!judgement) return
+    const isRevived = found && found.deletedAt !== null
+    if (isRevived) console.info('[file-transfer] reviving tombstone', given.hash, found.id, given.id, found.deletedAt)
+
+    const { isNewCopy, contentEventAt } = judgement
+    const clipId = await reservations.reserve(documents, uid, given.hash, found && !isRevived ? found.id : given.id)
+    const createdAt = clipId === given.id ? given.createdAt : Math.min(given.createdAt, found?.createdAt || Infinity)
+    const whole = { ...given, createdAt, content: context.library.resolveImageContent(given) }
+
+    const isFile = whole.type === 'file'
+    const clip = isFile ? await placeFiles(whole, clipId, contentEventAt) : whole
+    const placed = isFile ? { content: '', storagePath: null } : await placeContent(cloud, uid, clipId, whole)
+    const { content, storagePath } = placed
+    const metadata = 'storageEncrypted' in placed ? { ...clip.metadata, storageEncrypted: true } : clip.metadata
+    const fields = sealClip(context, uid, clipFields(clip, { clipId, contentEventAt, content, storagePath, metadata }))
+    // Devices that have the content in Recently Deleted bring it back with this one.
+    const isBack = !found || isRevived
+    await mergeClipboardDoc(
+      documents,
+      uid,
+      clipId,
+      isBack ? { ...fields, restoredAt: Date.now() } : fields,
+      isNewCopy ? increment(1) : undefined,
+    )
+    await context.handoff
+      .publishHandoff(clip, clipId, allowHandoff && isNewCopy, contentEventAt, storagePath)
+      .catch((error) => console.warn('[handoff] publish failed:', error))
+  }
+}

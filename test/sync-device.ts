@@ -1,0 +1,68 @@
+import { AsyncLocalStorage } from 'node:async_hooks'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { vi } from 'vitest'
+import { SIGNED_OUT_STATE, type SyncState } from '../packages/shared/sync-records.ts'
+import { ClipboardDatabase } from '../main/library/clipboard-database.ts'
+import { createMemoryDesktop } from '../platform/memory/memory-desktop.ts'
+import type { SyncCallbacks } from '../main/sync/sync-engine.ts'
+import type { SyncContext } from '../main/sync/sync-context.ts'
+import { StorageGate } from '../main/sync/storage-gate.ts'
+import { MemoryConnection, type MemoryCloud } from './memory-cloud.ts'
+
+/** Which device's data folder the running code works in: several devices live in one process. */
+const configHome = new AsyncLocalStorage<string>()
+const { env } = process
+process.env = new Proxy(env, {
+  get: (target, key) => (key === 'XDG_CONFIG_HOME' && configHome.getStore()) || target[key as string],
+})
+
+/**
+ * One device of an account with a library and a connection of its own, for tests of single parts of sync. The parts are
+ * put into its context by the test; what they ask of the others is only written down.
+ */
+export function syncDevice(cloud: MemoryCloud, userId = 'ann') {
+  const home = mkdtempSync(join(tmpdir(), 'vellumate-device-'))
+  /** Runs code on this device, and all that it sets off. */
+  const on = <Answer>(run: () => Answer): Answer => configHome.run(home, run)
+  const library = on(() => new ClipboardDatabase())
+  const connection = new MemoryConnection(cloud, userId)
+  const told: [keyof SyncCallbacks, unknown][] = []
+  let state: SyncState = { ...SIGNED_OUT_STATE, enabled: true, userId, status: 'synced' }
+
+  const context = {
+    library,
+    secrets: createMemoryDesktop({ secretKey: new Uint8Array(32) }).secrets,
+    published: {
+      get: () => state,
+      emitState: (changes: Partial<SyncState>) => void (state = { ...state, ...changes }),
+    },
+    session: { cloud: connection, user: connection.identity.user, registerDevice: async () => {} },
+    encryption: {
+      accountRequiresEncryption: () => context.held.key !== null,
+      recoverFromBlockedWrite: vi.fn(),
+    },
+    held: { key: null as Buffer | null, keyId: '', owner: userId },
+    storageGate: new StorageGate(),
+    callbacks: () =>
+      new Proxy({} as SyncCallbacks, {
+        get: (_, name: keyof SyncCallbacks) => (value: unknown) => void told.push([name, value]),
+      }),
+    blockedWritesUntil: 0,
+    handoff: { publishHandoff: vi.fn(async () => {}) },
+    historyUpload: { isCatchUpOwed: () => false },
+  }
+
+  return {
+    on,
+    library,
+    connection,
+    told,
+    context: context as unknown as SyncContext & typeof context,
+    remove() {
+      library.close()
+      rmSync(home, { recursive: true, force: true })
+    },
+  }
+}
