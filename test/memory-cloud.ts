@@ -284,6 +284,8 @@ export class MemoryConnection implements Cloud {
     for (const { check } of this.#watches) check()
   }
 
+  onStall = () => () => {}
+
   async reconnect(): Promise<void> {
     await this.close()
   }

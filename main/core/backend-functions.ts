@@ -1,4 +1,4 @@
-import { BACKEND_REGION, FIREBASE_CONFIG, isBackendConfigured } from './configuration.ts'
+import { FUNCTIONS_URL, isBackendConfigured } from './configuration.ts'
 
 /** Longer than the backend lets a function run. */
 const LIMIT_MS = 70_000
@@ -11,8 +11,9 @@ export class BackendError extends Error {
   constructor(
     readonly code: string,
     message: string,
+    options?: ErrorOptions,
   ) {
-    super(message)
+    super(message, options)
   }
 }
 
@@ -32,12 +33,20 @@ interface Reply {
 /** Calls one of the backend's functions and gives what it answers. */
 export async function callBackend<Answer = unknown>(name: string, data: unknown = null): Promise<Answer> {
   if (!isBackendConfigured) throw new BackendError('not-configured', 'Vellumate’s cloud is not set up in this version.')
-  const token = await sessionToken()
-  const response = await fetch(`https://${BACKEND_REGION}-${FIREBASE_CONFIG.projectId}.cloudfunctions.net/${name}`, {
+  return callFunction(`${FUNCTIONS_URL}/${name}`, await sessionToken(), data)
+}
+
+/** Without an answer it fails as "unavailable". */
+export async function callFunction<Answer>(url: string, token: string | null, data: unknown): Promise<Answer> {
+  const response = await fetch(url, {
     method: 'POST',
     headers: { 'content-type': 'application/json', ...(token && { authorization: `Bearer ${token}` }) },
     body: JSON.stringify({ data }),
     signal: AbortSignal.timeout(LIMIT_MS),
+  }).catch((error: unknown) => {
+    throw new BackendError('unavailable', 'The cloud can’t be reached. Check your connection and try again.', {
+      cause: error,
+    })
   })
   const reply = ((await response.json().catch(() => null)) ?? {}) as Reply
   if (reply.error || !response.ok) {

@@ -28,7 +28,23 @@ const RELEASE_FEED_URL: string | null = null
 
 const { env } = process
 
-export const FIREBASE_CONFIG: Readonly<BackendConfiguration> = {
+/**
+ * "host:port" of a stand-in that answers for every service of the backend, for tests and for trying things out
+ * (`npm run cloud`). Nothing is sent to the real services then.
+ */
+export const CLOUD_STAND_IN: string | null = env.VELLUMATE_CLOUD_STAND_IN || null
+
+/** A stand-in takes these; it needs no project of anyone's. */
+export const STAND_IN_BACKEND: BackendConfiguration = {
+  apiKey: 'stand-in',
+  authDomain: '',
+  projectId: 'stand-in',
+  storageBucket: 'stand-in',
+  messagingSenderId: '',
+  appId: 'stand-in',
+}
+
+const configured: BackendConfiguration = {
   apiKey: env.FIREBASE_API_KEY || BUILT_IN_BACKEND.apiKey,
   authDomain: env.FIREBASE_AUTH_DOMAIN || BUILT_IN_BACKEND.authDomain,
   projectId: env.FIREBASE_PROJECT_ID || BUILT_IN_BACKEND.projectId,
@@ -37,18 +53,29 @@ export const FIREBASE_CONFIG: Readonly<BackendConfiguration> = {
   appId: env.FIREBASE_APP_ID || BUILT_IN_BACKEND.appId,
 }
 
+export const FIREBASE_CONFIG: Readonly<BackendConfiguration> = CLOUD_STAND_IN ? STAND_IN_BACKEND : configured
+
 export const isBackendConfigured = Boolean(FIREBASE_CONFIG.apiKey && FIREBASE_CONFIG.projectId)
 
-export const BACKEND_REGION = 'us-central1'
+const BACKEND_REGION = 'us-central1'
+
+/** Where the backend's functions are called, each by its name behind this. */
+export const functionsUrl = (projectId: string, standIn: string | null) =>
+  standIn
+    ? `http://${standIn}/${projectId}/${BACKEND_REGION}`
+    : `https://${BACKEND_REGION}-${projectId}.cloudfunctions.net`
+export const FUNCTIONS_URL = functionsUrl(FIREBASE_CONFIG.projectId, CLOUD_STAND_IN)
 
 /** Clips with more characters than this are large to cloud sync. */
 export const LARGE_CONTENT_THRESHOLD = 100_000
 
 /** Exchanges a refresh token for a new session. */
-export const SESSION_TOKEN_URL = 'https://securetoken.googleapis.com/v1/token'
+export const SESSION_TOKEN_URL = `${CLOUD_STAND_IN ? `http://${CLOUD_STAND_IN}/` : 'https://'}securetoken.googleapis.com/v1/token`
 
 /** Takes large files in pieces. */
-export const STORAGE_UPLOAD_ORIGIN = 'https://firebasestorage.googleapis.com'
+export const STORAGE_UPLOAD_ORIGIN = CLOUD_STAND_IN
+  ? `http://${CLOUD_STAND_IN}`
+  : 'https://firebasestorage.googleapis.com'
 
 /** Pages that may open in a window of the program, because signing in needs them there. */
 export const SIGN_IN_HOSTS: readonly string[] = [

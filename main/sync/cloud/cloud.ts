@@ -16,7 +16,7 @@ export class CloudError extends Error {
   }
 }
 
-/** Times that the server set are read as milliseconds since the epoch. Absent (`undefined`) values are left out of writes. */
+/** Times that the server set are read as milliseconds since the epoch, null until it did. Absent (`undefined`) values are left out of writes. */
 export type CloudFields = Record<string, unknown>
 
 /** Values that the server fills in when it takes the write. */
@@ -118,6 +118,15 @@ export interface CloudUser {
   hasPassword: boolean
 }
 
+export interface StoredAccount {
+  uid: string
+  email: string
+  refreshToken: string
+  /** Spares one refresh where it is known; good until `expiresAt`, epoch ms. */
+  idToken?: string
+  expiresAt?: number
+}
+
 export interface CloudIdentity {
   readonly user: CloudUser | null
   /** Called at once when the kept sign-in has been read, then at every change of who is signed in. */
@@ -129,7 +138,7 @@ export interface CloudIdentity {
   signInWithGoogle(idToken: string, accessToken: string): Promise<CloudUser>
   signInWithApple(idToken: string, rawNonce: string): Promise<CloudUser>
   /** Makes the user of a stored credential the signed-in one. */
-  adopt(account: { uid: string; email: string; refreshToken: string }): Promise<void>
+  adopt(account: StoredAccount): Promise<void>
   /** Proves the current password first. */
   changePassword(currentPassword: string, newPassword: string): Promise<void>
   /** Proves the password of the signed-in account again, and changes nothing. */
@@ -164,5 +173,7 @@ export interface Cloud {
   call<Answer = unknown>(name: string, data?: unknown): Promise<Answer>
   /** Lets go of a connection that may be dead: what is open fails as "unavailable", and listeners must be attached anew. */
   reconnect(): Promise<void>
+  /** Tells of reads that got no answer for ten seconds: the connection may be dead, and `reconnect` helps. */
+  onStall(listener: () => void): Unsubscribe
   close(): Promise<void>
 }

@@ -1,0 +1,43 @@
+/** What the program uses of the cloud's client library. It is built into a file of its own, which only accounts load. */
+export { deleteApp, initializeApp, setLogLevel } from 'firebase/app'
+export {
+  connectAuthEmulator,
+  createUserWithEmailAndPassword,
+  EmailAuthProvider,
+  GoogleAuthProvider,
+  initializeAuth,
+  OAuthProvider,
+  onAuthStateChanged,
+  onIdTokenChanged,
+  reauthenticateWithCredential,
+  signInWithCredential,
+  signInWithEmailAndPassword,
+  signOut,
+  updatePassword,
+} from 'firebase/auth'
+export {
+  collection,
+  connectFirestoreEmulator,
+  deleteField,
+  doc,
+  documentId,
+  FieldPath,
+  getDocFromServer,
+  getDocsFromServer,
+  increment,
+  initializeFirestore,
+  limit,
+  memoryEagerGarbageCollector,
+  memoryLocalCache,
+  onSnapshot,
+  orderBy,
+  query,
+  runTransaction,
+  serverTimestamp,
+  startAfter,
+  terminate,
+  Timestamp,
+  where,
+  writeBatch,
+} from 'firebase/firestore'
+export { connectStorageEmulator, deleteObject, getStorage, listAll, ref, uploadBytesResumable } from 'firebase/storage'

@@ -1,0 +1,235 @@
+import type { DocumentData, DocumentSnapshot, Firestore, QueryDocumentSnapshot, WriteBatch } from 'firebase/firestore'
+import type * as ClientLibrary from './client-library.ts'
+import { asCloudError, unreachable } from './cloud-failures.ts'
+import {
+  CloudMarker,
+  type CloudDocument,
+  type CloudDocuments,
+  type CloudError,
+  type CloudFields,
+  type CloudQuery,
+  type CloudWrite,
+  type Unsubscribe,
+} from './cloud.ts'
+
+/** A server that is there answers within moments; a connection that died in the computer's sleep never does. */
+const READ_LIMIT_MS = 10_000
+const WRITE_LIMIT_MS = 30_000
+
+/** The service takes 500 writes and 10 MiB at once. */
+const BATCH_WRITES = 400
+const BATCH_CHARACTERS = 4_000_000
+
+export interface DocumentConnection {
+  documents: CloudDocuments
+  /** Drops the client with everything that waits in it, and begins with a new one. */
+  reconnect(): Promise<void>
+  close(): void
+}
+
+/** `open` makes a new client for the documents; `stalled` hears of reads that got no answer. */
+export function connectDocuments(
+  library: typeof ClientLibrary,
+  open: () => Firestore,
+  stalled: () => void,
+): DocumentConnection {
+  let store = open()
+  /** Fails everything that waits for an answer: the client drops such work in silence when it ends. */
+  const waiting = new Set<(error: Error) => void>()
+
+  function within<T>(limitMs: number, work: Promise<T>, onLimit?: () => void): Promise<T> {
+    return new Promise<T>((resolve, reject) => {
+      const fail = (error: unknown) => {
+        finish()
+        reject(asCloudError(error))
+      }
+      const finish = () => {
+        clearTimeout(timer)
+        waiting.delete(fail)
+      }
+      const timer = setTimeout(() => {
+        fail(unreachable())
+        onLimit?.()
+      }, limitMs)
+      waiting.add(fail)
+      work.then((value) => {
+        finish()
+        resolve(value)
+      }, fail)
+    })
+  }
+
+  const encode = (value: unknown): unknown => {
+    if (value instanceof CloudMarker) {
+      switch (value.kind) {
+        case 'server-time':
+          return library.serverTimestamp()
+        case 'remove':
+          return library.deleteField()
+        case 'increment':
+          return library.increment(value.amount)
+        case 'time':
+          return library.Timestamp.fromMillis(value.amount)
+      }
+    }
+    if (Array.isArray(value)) return value.map(encode)
+    return isPlainMap(value) ? encodeFields(value) : value
+  }
+  const encodeFields = (fields: CloudFields): DocumentData =>
+    Object.fromEntries(Object.entries(fields).map(([key, value]) => [key, encode(value)]))
+
+  const decode = (value: unknown): unknown => {
+    if (value instanceof library.Timestamp) return value.toMillis()
+    if (Array.isArray(value)) return value.map(decode)
+    return isPlainMap(value) ? decodeFields(value) : value
+  }
+  const decodeFields = (fields: CloudFields): CloudFields =>
+    Object.fromEntries(Object.entries(fields).map(([key, value]) => [key, decode(value)]))
+
+  const found = (snapshot: QueryDocumentSnapshot): CloudDocument => ({
+    id: snapshot.id,
+    path: snapshot.ref.path,
+    fields: decodeFields(snapshot.data()),
+  })
+  const foundOrNull = (snapshot: DocumentSnapshot) => (snapshot.exists() ? found(snapshot) : null)
+
+  function put(batch: Pick<WriteBatch, 'set' | 'update' | 'delete'>, write: CloudWrite): void {
+    const target = library.doc(store, write.path)
+    if (write.kind === 'delete') batch.delete(target)
+    else if (write.kind === 'merge') batch.set(target, encodeFields(write.fields), { merge: true })
+    else if (write.kind === 'set') batch.set(target, encodeFields(write.fields))
+    else {
+      const [first, ...rest] = Object.entries(write.fields).filter(([, value]) => value !== undefined)
+      if (!first) return
+      const path = (key: string) => new library.FieldPath(...key.split('.'))
+      batch.update(
+        target,
+        path(first[0]),
+        encode(first[1]),
+        ...rest.flatMap(([key, value]) => [path(key), encode(value)]),
+      )
+    }
+  }
+
+  async function commit(writes: readonly CloudWrite[]): Promise<void> {
+    const batch = library.writeBatch(store)
+    for (const write of writes) put(batch, write)
+    await within(WRITE_LIMIT_MS, batch.commit())
+  }
+
+  function build({ collection, where = [], orderBy, limit, startAfter }: CloudQuery) {
+    const byId = library.documentId()
+    const [field, direction] = orderBy ?? []
+    return library.query(
+      library.collection(store, collection),
+      ...where.map(([name, op, value]) => library.where(name, op, encode(value))),
+      ...(field && field !== '__name__' ? [library.orderBy(field, direction)] : []),
+      ...(field ? [library.orderBy(byId, direction)] : []),
+      ...(typeof startAfter === 'string' ? [library.startAfter(startAfter)] : []),
+      ...(typeof startAfter === 'object' ? [library.startAfter(...placeOf(startAfter, field))] : []),
+      ...(limit === undefined ? [] : [library.limit(limit)]),
+    )
+  }
+
+  const documents: CloudDocuments = {
+    async read(path) {
+      const reading = library.getDocFromServer(library.doc(store, path))
+      return foundOrNull(await within(READ_LIMIT_MS, reading, stalled))
+    },
+    async query(query) {
+      const { docs } = await within(READ_LIMIT_MS, library.getDocsFromServer(build(query)), stalled)
+      return docs.map(found)
+    },
+    merge: (path, fields) => commit([{ kind: 'merge', path, fields }]),
+    set: (path, fields) => commit([{ kind: 'set', path, fields }]),
+    update: (path, fields) => commit([{ kind: 'update', path, fields }]),
+    delete: (path) => commit([{ kind: 'delete', path }]),
+    async writeAll(writes) {
+      for (const batch of batches(writes)) await commit(batch)
+    },
+    transaction: (run) =>
+      within(
+        WRITE_LIMIT_MS,
+        library.runTransaction(store, (transaction) =>
+          run({
+            read: async (path) => foundOrNull(await transaction.get(library.doc(store, path))),
+            write: (write) => put(transaction as unknown as WriteBatch, write),
+          }),
+        ),
+      ),
+    watchDocument: (path, next, failed, { includeMetadataChanges = false } = {}) =>
+      forgetting(
+        library.onSnapshot(
+          library.doc(store, path),
+          { includeMetadataChanges },
+          (snapshot) => next({ document: foundOrNull(snapshot), ...sourceOf(snapshot) }),
+          (error) => failed(asCloudError(error) as CloudError),
+        ),
+      ),
+    watchQuery: (query, next, failed, { includeMetadataChanges = false } = {}) =>
+      forgetting(
+        library.onSnapshot(
+          build(query),
+          { includeMetadataChanges },
+          (snapshot) =>
+            next({
+              documents: snapshot.docs.map(found),
+              changes: snapshot.docChanges().map(({ type, doc }) => ({ kind: type, document: found(doc) })),
+              ...sourceOf(snapshot),
+            }),
+          (error) => failed(asCloudError(error) as CloudError),
+        ),
+      ),
+  }
+
+  const dropWaiting = () => {
+    for (const fail of waiting) fail(unreachable())
+  }
+  return {
+    documents,
+    async reconnect() {
+      const old = store
+      const ended = library.terminate(old)
+      store = open()
+      dropWaiting()
+      await ended
+    },
+    close: dropWaiting,
+  }
+}
+
+const isPlainMap = (value: unknown): value is CloudFields =>
+  typeof value === 'object' && value !== null && Object.getPrototypeOf(value) === Object.prototype
+
+const sourceOf = ({ metadata }: { metadata: { fromCache: boolean; hasPendingWrites: boolean } }) => ({
+  fromCache: metadata.fromCache,
+  hasPendingWrites: metadata.hasPendingWrites,
+})
+
+const placeOf = ({ id, fields }: CloudDocument, field?: string) =>
+  field && field !== '__name__' ? [fields[field], id] : [id]
+
+/** The library's own function keeps the last answer in memory for as long as someone holds it. */
+function forgetting(stop: Unsubscribe): Unsubscribe {
+  let once: Unsubscribe | null = stop
+  return () => {
+    once?.()
+    once = null
+  }
+}
+
+function* batches(writes: readonly CloudWrite[]): Generator<CloudWrite[]> {
+  let batch: CloudWrite[] = []
+  let characters = 0
+  for (const write of writes) {
+    const size = write.kind === 'delete' ? 0 : JSON.stringify(write.fields).length
+    if (batch.length === BATCH_WRITES || (batch.length > 0 && characters + size > BATCH_CHARACTERS)) {
+      yield batch
+      batch = []
+      characters = 0
+    }
+    batch.push(write)
+    characters += size
+  }
+  if (batch.length > 0) yield batch
+}

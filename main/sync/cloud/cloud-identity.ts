@@ -1,0 +1,173 @@
+import type { Auth, Persistence, User } from 'firebase/auth'
+import type * as ClientLibrary from './client-library.ts'
+import { asCloudError, unreachable } from './cloud-failures.ts'
+import { CloudError, type CloudIdentity, type CloudUser } from './cloud.ts'
+
+/** Where the client library keeps its signed-in user. The values hold credentials. */
+export interface KeptValues {
+  get(key: string): unknown
+  set(key: string, value: unknown): void
+  remove(key: string): void
+}
+
+export function keepInMemory(): KeptValues {
+  const values = new Map<string, unknown>()
+  return {
+    get: (key) => values.get(key),
+    set: (key, value) => void values.set(key, value),
+    remove: (key) => void values.delete(key),
+  }
+}
+
+interface KeptSignIn {
+  persistence: Persistence
+  /** Makes the library read the kept user again. */
+  readAgain(): void
+}
+
+/** Keys end in the name of the app, which is another one each time that a cloud is made. */
+const lasting = (key: string) => key.replace(/:[^:]*$/, '')
+
+/** The library makes one instance of a class for the whole process, so each cloud gets a class of its own. */
+function keptSignIn(kept: KeptValues): KeptSignIn {
+  const listeners = new Set<() => void>()
+  const persistence = class {
+    static readonly type = 'LOCAL'
+    readonly type = 'LOCAL'
+    readonly _shouldAllowMigration = false
+    async _isAvailable() {
+      return true
+    }
+    async _set(key: string, value: unknown) {
+      kept.set(lasting(key), value)
+    }
+    async _get(key: string) {
+      return kept.get(lasting(key)) ?? null
+    }
+    async _remove(key: string) {
+      kept.remove(lasting(key))
+    }
+    _addListener(_key: string, listener: () => void) {
+      listeners.add(listener)
+    }
+    _removeListener(_key: string, listener: () => void) {
+      listeners.delete(listener)
+    }
+  }
+  return { persistence, readAgain: () => listeners.forEach((listener) => listener()) }
+}
+
+const asCloudUser = (user: User): CloudUser => ({
+  uid: user.uid,
+  email: user.email ?? '',
+  displayName: user.displayName,
+  photoURL: user.photoURL,
+  hasPassword: user.providerData.some(({ providerId }) => providerId === 'password'),
+})
+
+export interface IdentityConnection {
+  identity: CloudIdentity
+  /** Resolves when the kept sign-in has been read. */
+  ready: Promise<void>
+}
+
+export function connectIdentity(
+  library: typeof ClientLibrary,
+  open: (persistence: Persistence) => Auth,
+  kept: KeptValues,
+): IdentityConnection {
+  const { persistence, readAgain } = keptSignIn(kept)
+  const auth = open(persistence)
+  const key = `firebase:authUser:${auth.config.apiKey}:${auth.name}`
+  const userListeners = new Set<(user: CloudUser | null) => void>()
+  /** An adopted user is announced when its profile is there. */
+  let isAdopting = false
+
+  const currentUser = () => auth.currentUser && asCloudUser(auth.currentUser)
+  const announce = () => {
+    if (!isAdopting) for (const listener of userListeners) listener(currentUser())
+  }
+  let isReady = false
+  const ready = auth.authStateReady().then(() => {
+    isReady = true
+    library.onAuthStateChanged(auth, announce)
+  })
+
+  const signedIn = () => {
+    if (!auth.currentUser) throw new CloudError('unauthenticated', 'Sign in first.')
+    return auth.currentUser
+  }
+  const attempt = async <T>(work: () => Promise<T>): Promise<T> => {
+    try {
+      return await work()
+    } catch (error) {
+      throw asCloudError(error)
+    }
+  }
+  const signInBy = (work: () => Promise<{ user: User }>) => attempt(async () => asCloudUser((await work()).user))
+  const prove = async (user: User, password: string) => {
+    await library.reauthenticateWithCredential(user, library.EmailAuthProvider.credential(user.email ?? '', password))
+  }
+
+  const identity: CloudIdentity = {
+    get user() {
+      return currentUser()
+    },
+    onUser(listener) {
+      userListeners.add(listener)
+      if (isReady) queueMicrotask(() => userListeners.has(listener) && listener(currentUser()))
+      return () => userListeners.delete(listener)
+    },
+    onRefreshToken: (listener) => library.onIdTokenChanged(auth, (user) => user && listener(user.refreshToken)),
+    signIn: (email, password) => signInBy(() => library.signInWithEmailAndPassword(auth, email, password)),
+    signUp: (email, password) => signInBy(() => library.createUserWithEmailAndPassword(auth, email, password)),
+    signInWithGoogle: (idToken, accessToken) =>
+      signInBy(() =>
+        library.signInWithCredential(auth, library.GoogleAuthProvider.credential(idToken, accessToken || null)),
+      ),
+    signInWithApple: (idToken, rawNonce) =>
+      signInBy(() =>
+        library.signInWithCredential(auth, new library.OAuthProvider('apple.com').credential({ idToken, rawNonce })),
+      ),
+    adopt: ({ uid, email, refreshToken, idToken = null, expiresAt = 0 }) =>
+      attempt(async () => {
+        isAdopting = true
+        try {
+          const stsTokenManager = { refreshToken, accessToken: idToken, expirationTime: expiresAt }
+          kept.set(lasting(key), {
+            uid,
+            email,
+            emailVerified: false,
+            isAnonymous: false,
+            providerData: [],
+            stsTokenManager,
+          })
+          const adopted = new Promise<void>((resolve, reject) => {
+            const timer = setTimeout(() => reject(unreachable()), 10_000)
+            const stop = library.onIdTokenChanged(auth, (user) => {
+              if (user?.uid !== uid) return
+              clearTimeout(timer)
+              queueMicrotask(() => stop())
+              resolve()
+            })
+          })
+          readAgain()
+          await adopted
+          await auth.currentUser?.reload().catch(() => null)
+        } finally {
+          isAdopting = false
+          announce()
+        }
+      }),
+    changePassword: (currentPassword, newPassword) =>
+      attempt(async () => {
+        const user = signedIn()
+        await prove(user, currentPassword)
+        await library.updatePassword(user, newPassword)
+      }),
+    reauthenticate: (password) => attempt(() => prove(signedIn(), password)),
+    signOut: () => attempt(() => library.signOut(auth)),
+    idToken: ({ refresh = false } = {}) => attempt(() => signedIn().getIdToken(refresh)),
+  }
+  return { identity, ready }
+}

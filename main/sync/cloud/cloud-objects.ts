@@ -1,0 +1,52 @@
+import type { FirebaseStorage, StorageReference } from 'firebase/storage'
+import type * as ClientLibrary from './client-library.ts'
+import { asCloudError } from './cloud-failures.ts'
+import { CloudError, type CloudObjects } from './cloud.ts'
+
+/** The library itself would go on trying for ten minutes. */
+const UPLOAD_RETRY_MS = 60_000
+const OPERATION_RETRY_MS = 20_000
+
+export function connectObjects(library: typeof ClientLibrary, storage: FirebaseStorage): CloudObjects {
+  storage.maxUploadRetryTime = UPLOAD_RETRY_MS
+  storage.maxOperationRetryTime = OPERATION_RETRY_MS
+
+  /** The service lists one level at a time. */
+  async function listBelow(folder: StorageReference): Promise<string[]> {
+    const { items, prefixes } = await library.listAll(folder)
+    const deeper = await Promise.all(prefixes.map(listBelow))
+    return [...items.map(({ fullPath }) => fullPath), ...deeper.flat()]
+  }
+
+  return {
+    async upload(path, bytes, { contentType, metadata: customMetadata }, onProgress, signal) {
+      if (signal?.aborted) throw new CloudError('canceled', 'The upload was cancelled.')
+      const task = library.uploadBytesResumable(library.ref(storage, path), bytes, { contentType, customMetadata })
+      const cancel = () => task.cancel()
+      signal?.addEventListener('abort', cancel, { once: true })
+      task.on('state_changed', ({ bytesTransferred, totalBytes }) => onProgress?.(bytesTransferred, totalBytes))
+      try {
+        await task
+      } catch (error) {
+        throw asCloudError(error)
+      } finally {
+        signal?.removeEventListener('abort', cancel)
+      }
+    },
+    async list(prefix) {
+      try {
+        return await listBelow(library.ref(storage, prefix))
+      } catch (error) {
+        throw asCloudError(error)
+      }
+    },
+    async delete(path) {
+      try {
+        await library.deleteObject(library.ref(storage, path))
+      } catch (error) {
+        const failure = asCloudError(error)
+        if (!(failure instanceof CloudError) || failure.code !== 'object-not-found') throw failure
+      }
+    },
+  }
+}
