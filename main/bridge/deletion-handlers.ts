@@ -1,5 +1,6 @@
 /** Deleting clips, and the way back: a clip that the user deletes stays in Recently Deleted for 30 days. */
 import { randomUUID } from 'node:crypto'
+import { isLookAlikeKey } from '../../packages/shared/image-identity.ts'
 import type { RecentlyDeletedItem } from '../../packages/shared/search-filters.ts'
 import { addCrashBreadcrumb, isCrashSafeMode } from '../core/crash-reporting.ts'
 import { getSettings } from '../core/settings-store.ts'
@@ -74,7 +75,9 @@ export function deletionHandlers({ library, sharing, syncEngine, events, tray }:
     const ids = new Set(cloud.map(({ id }) => id))
     const hashes = new Set(cloud.map(({ hash }) => hash))
     const local = await listLocal(Infinity, ({ id, hash }) => {
-      if (ids.has(id) || (hash && (hashes.has(hash) || library.hasItemWithHash(hash)))) return false
+      if (ids.has(id)) return false
+      if (isLookAlikeKey(hash)) return true
+      if (hash && (hashes.has(hash) || library.hasItemWithHash(hash))) return false
       hashes.add(hash)
       return true
     })
@@ -148,7 +151,7 @@ export function deletionHandlers({ library, sharing, syncEngine, events, tray }:
         const hash = library.getHashForId(id)
         if (!hash && !isSyncing()) throw new Error('This clip is gone: it has been erased meanwhile.')
         const isLost = await restoreInCloud(id, hash)
-        if (!hash || !library.hasItemWithHash(hash)) library.restoreDeletedItemLocal(id)
+        if (!library.hasLiveCopy(id)) library.restoreDeletedItemLocal(id)
         const clip = isLost && !library.isTrashed(id) ? library.getItem(id) : null
         if (clip) void syncEngine.pushItem(clip)
         events.toEveryWindow('clipboard:refresh')

@@ -246,14 +246,36 @@ describe('what is no new copy', () => {
       .png()
       .toBuffer()
     desktop.clipboard.copy({ image: noise })
-    const clip = await clipboard.read()
-    markSyncedDupKey(clip!.metadata.dupKey, { at: Date.now() - 90_000 })
+    const clip = (await clipboard.read())!
+    const at = Date.now() - 90_000
+    const metadata = { ...clip.metadata, deviceId: 'phone' }
+    await database.receiveClip({ ...clip, metadata, hash: 'there', createdAt: at, updatedAt: at })
+    markSyncedDupKey(clip.metadata.dupKey, { at })
+    desktop.clipboard.copy({ image: await sharp(noise).png({ compressionLevel: 1 }).toBuffer() })
     await monitor.captureNow()
-    expect(stored()).toEqual([])
+    expect(captured).toEqual([])
     await monitor.keepCurrent()
-    const [image] = database.getAllItems()
-    expect(image).toMatchObject({ type: 'image', hash: clip!.metadata.dupKey, metadata: { width: 64 } })
-    expect(existsSync(image!.metadata.imagePath!)).toBe(true)
+    expect(captured).toMatchObject([{ type: 'image', metadata: { width: 64 } }])
+    expect(existsSync(captured[0]!.metadata.imagePath!)).toBe(true)
+  })
+
+  it('is a picture that was pasted, and no other one that resembles it', async () => {
+    const screenshot = (time: string) => {
+      const clock = `<rect width="800" height="600" fill="#fff"/><text x="700" y="20" font-size="16">${time}</text>`
+      return sharp(Buffer.from(`<svg xmlns="http://www.w3.org/2000/svg" width="800" height="600">${clock}</svg>`))
+    }
+    const copyPicture = async (image: Buffer) => {
+      desktop.clipboard.copy({ image })
+      await monitor.captureNow()
+    }
+    await copyPicture(await screenshot('12:01').png().toBuffer())
+    const [old] = database.getAllItems()
+    await writeToClipboard(clipboard, database.getItem(old!.id)!)
+    await copyPicture(await screenshot('12:01').png({ compressionLevel: 1 }).toBuffer())
+    expect(database.getAllItems()).toMatchObject([{ copyCount: 1 }])
+    await copyPicture(await screenshot('12:02').png().toBuffer())
+    await copyPicture(await screenshot('12:03').png().toBuffer())
+    expect(database.countActiveItems()).toBe(3)
   })
 })
 

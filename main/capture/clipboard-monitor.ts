@@ -5,6 +5,7 @@ import type { CapturedClip, ClipboardItem } from '../../packages/shared/clip.ts'
 import type { RetentionPolicy } from '../../packages/shared/search-filters.ts'
 import type { ClipboardSnapshot } from '../../platform/clipboard.ts'
 import { appFolders } from '../../platform/folders.ts'
+import { getDeviceId } from '../core/device-identity.ts'
 import type { ClipboardDatabase } from '../library/clipboard-database.ts'
 import { removeImageFile } from '../library/clips/image-files.ts'
 import { normalizeImageMetadata } from '../library/clips/prepared-picture.ts'
@@ -19,7 +20,12 @@ import {
   type EnrichmentSettings,
   type Lookups,
 } from './capture-enrichment.ts'
-import { clipIdentityHash, computePollSignature, type PollSignature } from './clipboard/clipboard-signature.ts'
+import {
+  clipIdentityHash,
+  contentHash,
+  computePollSignature,
+  type PollSignature,
+} from './clipboard/clipboard-signature.ts'
 import { describeCopy, isSensitiveCopy } from './describe-copy.ts'
 import { captureFileFromDisk } from './file-from-disk.ts'
 import { reconcileStuckFileTransfers } from './file-transfers.ts'
@@ -336,16 +342,20 @@ export class ClipboardMonitor {
     const clip = { ...read, metadata: await normalizeImageMetadata(read.type, read.content, read.metadata) }
     if (life !== this.#life) return 'handled'
     await takeBreath(clip)
-    const hash = clipIdentityHash(clip)
+    const isPicture = clip.type === 'image'
+    const exactHash = contentHash(clip)
+    const hash = isPicture ? database.knownPictureHash(exactHash, clip.metadata, clip.content) : exactHash
+    const identity = isPicture && !(await seen.wasPicture(clip)) ? exactHash : clipIdentityHash(clip)
+    const isSynced = isPicture && (await this.#isFromOtherDevice(clip, now))
+    if (life !== this.#life) return 'handled'
     const [newest] = isFirstRead ? database.getAllItems(1) : []
     const isLeftOver = newest?.hash === hash || (isFirstRead && database.hasOnlyDeletedItemWithHash(hash))
     const sensitive = this.#settings.detectSensitiveContent && isSensitiveCopy(clip, formats)
-    const judge = () => {
-      const isSynced = clip.type === 'image' && isRecentlySyncedDupKey(hash, now)
-      return judgeCopy({ clip, hash, rest, now, isKeep, sensitive, isSynced, isLeftOver }, seen, this.#rules)
-    }
+    const judge = () =>
+      judgeCopy({ clip, hash: identity, rest, now, isKeep, sensitive, isSynced, isLeftOver }, seen, this.#rules)
     const isWanted = judge() === 'store'
     const picture = isWanted ? await writePictureAhead(database, clip) : null
+    const samePicture = isWanted && isPicture ? await database.findSamePicture(clip) : null
     const text = isWanted ? await prepareText(database, clip) : undefined
 
     // Nothing is awaited from here to the end, so that no other copy and no change of settings comes between.
@@ -355,14 +365,31 @@ export class ClipboardMonitor {
     const ownWrite = countsAsOwnWrite(verdict, seen)
     if (verdict === 'store') {
       const metadata = describeCopy(clip, formats, sensitive, tools.platform, text?.found)
-      const item = storeClip(database, { ...clip, metadata }, { hash, picture, sealedContent: text?.sealedContent })
+      const item = storeClip(
+        database,
+        { ...clip, metadata },
+        {
+          hash: exactHash,
+          picture,
+          samePicture,
+          sealedContent: text?.sealedContent,
+        },
+      )
       this.#announce(item)
       this.#finish(item, clip, formats, sensitive)
     }
     if (verdict === 'not-a-copy' && newest?.hash === hash) this.#context.tell('onStillThere', newest.id)
-    seen.rememberLastHash(hash, ownWrite)
+    seen.rememberLastClip(clip, ownWrite)
     seen.lastPollRest = rest
     return 'handled'
+  }
+
+  /** A picture that was copied on another device can arrive on this clipboard too, encoded anew. */
+  async #isFromOtherDevice(clip: CapturedClip, now: number): Promise<boolean> {
+    if (!isRecentlySyncedDupKey(clipIdentityHash(clip), now)) return false
+    const metadata = { ...clip.metadata, deviceId: getDeviceId() }
+    const copy = { content: clip.content, metadata, createdAt: now, remote: true }
+    return (await this.#context.database.findSamePicture(copy, now)) !== null
   }
 
   /** Starts what a stored copy still needs; it arrives later, as updates of the clip. */

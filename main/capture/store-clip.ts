@@ -2,7 +2,7 @@ import type { CapturedClip, ClipboardItem } from '../../packages/shared/clip.ts'
 import type { ClipboardDatabase } from '../library/clipboard-database.ts'
 import { removeImageFile } from '../library/clips/image-files.ts'
 import { buildHeuristicSearchContext } from '../library/clips/search-context.ts'
-import { clipIdentityHash } from './clipboard/clipboard-signature.ts'
+import { contentHash } from './clipboard/clipboard-signature.ts'
 import type { PictureAhead } from './picture-ahead.ts'
 
 /** What is known of a copy before it is stored. */
@@ -11,6 +11,8 @@ export interface Preparation {
   /** Its identity, when that is known already. */
   hash?: string
   picture?: PictureAhead | null
+  /** The stored picture that shows the same. */
+  samePicture?: string | null
   sealedContent?: string
 }
 
@@ -18,15 +20,16 @@ export interface Preparation {
 export function storeClip(
   database: ClipboardDatabase,
   clip: CapturedClip,
-  { sourceApp, hash = clipIdentityHash(clip), picture, sealedContent }: Preparation = {},
+  { sourceApp, hash = contentHash(clip), picture, samePicture, sealedContent }: Preparation = {},
 ): ClipboardItem {
   const searchContext = buildHeuristicSearchContext({ ...clip, sourceApp: sourceApp ?? null })
   const metadata = { ...clip.metadata, searchContext }
   if (picture) {
     const { id, path: imagePath } = picture
     let storedId = ''
+    const stored = { ...clip, id, hash, metadata: { ...metadata, imagePath }, isOffloaded: true, samePicture }
     try {
-      const item = database.upsertItem({ ...clip, id, hash, metadata: { ...metadata, imagePath }, isOffloaded: true })
+      const item = database.upsertItem(stored)
       storedId = item.id
       return item
     } finally {
@@ -34,7 +37,7 @@ export function storeClip(
       if (storedId !== id) removeImageFile(database.store, imagePath)
     }
   }
-  const item = database.upsertItem({ ...clip, metadata, sourceApp, hash, sealedContent })
+  const item = database.upsertItem({ ...clip, metadata, sourceApp, hash, samePicture, sealedContent })
   if (item.type !== 'image' || clip.metadata.pendingImageSrcs?.length) return item
   try {
     database.offloadImageToDisk(item.id)

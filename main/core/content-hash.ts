@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto'
+import { createHash, webcrypto } from 'node:crypto'
 
 /** The identity of a clip's content: equal content of another type is another clip. */
 export function computeClipHash(type: string, content: string): string {
@@ -8,4 +8,10 @@ export function computeClipHash(type: string, content: string): string {
 /** The same identity for content that comes as bytes, such as a picture on the clipboard. */
 export function computeClipHashFromBytes(type: string, bytes: Uint8Array): string {
   return createHash('sha256').update(`${type}:`).update(bytes).digest('hex')
+}
+
+/** The same, made beside the event loop: hashing a large picture takes a fiftieth of a second. */
+export async function hashPicture(bytes: Uint8Array): Promise<string> {
+  const digest = await webcrypto.subtle.digest('SHA-256', Buffer.concat([Buffer.from('image:'), bytes]))
+  return Buffer.from(digest).toString('hex')
 }

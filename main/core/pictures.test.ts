@@ -1,6 +1,6 @@
 import sharp from 'sharp'
-import { expect, it } from 'vitest'
-import { encodeJpeg, encodePng, pictureGrid, pictureSize } from './pictures.ts'
+import { describe, expect, it } from 'vitest'
+import { areSamePictures, encodeJpeg, encodePng, pictureGrid, pictureSize } from './pictures.ts'
 
 const plain = (width: number, height: number, background: string) =>
   sharp({ create: { width, height, channels: 4, background } })
@@ -29,13 +29,49 @@ it('gives the 9 × 8 grid blue first', async () => {
   expect(grid!.slice(0, 4)).toEqual(Uint8Array.of(0x00, 0x80, 0xff, 0xff))
 })
 
-it('tells see-through black icons apart', async () => {
-  const icon = (left: number) =>
-    sharp({ create: { width: 90, height: 80, channels: 4, background: '#00000000' } })
-      .composite([
-        { input: Buffer.from('<svg width="20" height="40"><rect width="20" height="40"/></svg>'), left, top: 20 },
-      ])
+describe('pictures that show the same', () => {
+  const draw = (shapes: string, background = '#0000') =>
+    sharp({ create: { width: 2400, height: 1500, channels: 4, background } })
+      .composite([{ input: Buffer.from(`<svg width="2400" height="1500">${shapes}</svg>`) }])
       .png()
       .toBuffer()
-  expect(await pictureGrid(await icon(5))).not.toEqual(await pictureGrid(await icon(60)))
+  const page = (word: string) =>
+    draw(`<text x="80" y="900" font-family="sans-serif" font-size="18">Invoice 1024, total ${word} €</text>`, '#fff')
+
+  it.each([
+    [
+      'saved as a JPEG',
+      async () =>
+        sharp(await page('318'))
+          .jpeg({ quality: 85 })
+          .toBuffer(),
+      true,
+    ],
+    [
+      'saved again',
+      async () =>
+        sharp(await page('318'))
+          .png({ compressionLevel: 2, palette: false })
+          .toBuffer(),
+      true,
+    ],
+    ['with one digit changed', () => page('313'), false],
+    [
+      'made smaller',
+      async () =>
+        sharp(await page('318'))
+          .resize(1200)
+          .toBuffer(),
+      false,
+    ],
+    ['no picture', async () => Buffer.from('318'), false],
+  ])('%s', async (_name, other, isSame) => {
+    expect(await areSamePictures(await page('318'), await other())).toBe(isSame)
+  })
+
+  it('are no white icons without a background', async () => {
+    const icon = (x: number) => draw(`<rect x="${x}" width="900" height="900" fill="#fff"/>`)
+    expect(await areSamePictures(await icon(0), await icon(1200))).toBe(false)
+    expect(await areSamePictures(await icon(0), await icon(0))).toBe(true)
+  })
 })

@@ -84,15 +84,14 @@ export async function asPng(bytes: Uint8Array): Promise<Uint8Array | null> {
 }
 
 /**
- * The picture shrunk to 9 × 8 pixels in BGRA order, from which its near-duplicate key is made. What is see-through
- * counts as grey: else all black icons without a background would share one key.
+ * The picture shrunk to a few pixels in BGRA order. Of 9 × 8 its look-alike key is made: other devices make it from the
+ * same plain pixels, whatever is see-through.
  */
-export async function pictureGrid(bytes: Uint8Array): Promise<Uint8Array | null> {
+export async function pictureGrid(bytes: Uint8Array, width = 9, height = 8): Promise<Uint8Array | null> {
   const picture = await open(bytes)
   try {
     const rgba = await picture
-      .resize({ width: 9, height: 8, fit: 'fill' })
-      .flatten({ background: '#808080' })
+      .resize({ width, height, fit: 'fill' })
       .toColourspace('srgb')
       .ensureAlpha()
       .raw()
@@ -108,6 +107,53 @@ export async function pictureGrid(bytes: Uint8Array): Promise<Uint8Array | null>
   } catch {
     return null // No picture, no key.
   }
+}
+
+/** Large enough to show one changed digit on a 4K screenshot, small enough to be compared within some milliseconds. */
+const COMPARED_SIDE = 1280
+/** Saving a picture as a JPEG again changes a pixel by up to 12, one changed digit by 60 and more. */
+const MOST_NOISE = 16
+
+async function comparedPixels(bytes: Uint8Array, size: PictureSize): Promise<Buffer> {
+  const picture = await open(bytes)
+  return picture
+    .resize({ ...fit(size.width, size.height, COMPARED_SIDE), fit: 'fill' })
+    .toColourspace('srgb')
+    .ensureAlpha()
+    .raw()
+    .toBuffer()
+}
+
+/**
+ * Whether two pictures show the same, however they are encoded. The largest difference counts: among millions of equal
+ * pixels, the average tells nothing of a changed word.
+ */
+export async function areSamePictures(first: Uint8Array, second: Uint8Array): Promise<boolean> {
+  const [size, other] = await Promise.all([pictureSize(first), pictureSize(second)])
+  if (!size || size.width !== other?.width || size.height !== other.height) return false
+  try {
+    const [a, b] = await Promise.all([comparedPixels(first, size), comparedPixels(second, size)])
+    return a.length === b.length && haveSamePixels(a, b)
+  } catch {
+    return false // What does not decode cannot be compared.
+  }
+}
+
+export async function isOneColour(bytes: Uint8Array): Promise<boolean> {
+  const { channels } = await (await open(bytes)).stats()
+  return channels.every(({ min, max }) => max - min <= MOST_NOISE)
+}
+
+/** Both in RGBA order. The colour of a see-through pixel counts as far as it is seen. */
+function haveSamePixels(a: Buffer, b: Buffer): boolean {
+  for (let at = 0; at < a.length; at += 4) {
+    const alpha = a[at + 3]!
+    const otherAlpha = b[at + 3]!
+    if (Math.abs(alpha - otherAlpha) > MOST_NOISE) return false
+    for (let colour = at; colour < at + 3; colour++)
+      if (Math.abs(a[colour]! * alpha - b[colour]! * otherAlpha) > MOST_NOISE * 255) return false
+  }
+  return true
 }
 
 export const jpegDataUrl = (bytes: Uint8Array) => `data:image/jpeg;base64,${Buffer.from(bytes).toString('base64')}`

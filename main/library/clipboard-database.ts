@@ -9,6 +9,8 @@ import * as reads from './clips/clip-reads.ts'
 import { backfillMediaFlags } from './clips/media-flags.ts'
 import * as records from './clips/clip-records.ts'
 import * as updates from './clips/clip-updates.ts'
+import { knownPictureHash, separatePictures } from './clips/picture-hashes.ts'
+import { findSamePicture } from './clips/same-picture.ts'
 import { seedSystemCollections } from './collections/collection-seeds.ts'
 import * as collections from './collections/collections.ts'
 import { vacuum } from './upkeep/compaction.ts'
@@ -70,6 +72,7 @@ export class ClipboardDatabase {
     preparation.scheduleDeviceEntityBackfill(this.store)
     preparation.scheduleSensitiveTextSealing(this.store)
     facets.learnWebsites(this.store)
+    separatePictures(this.store)
   }
 
   close() {
@@ -81,6 +84,9 @@ export class ClipboardDatabase {
 
   // Storing a clip, and what is found out about it later
   readonly upsertItem = this.on(upserts.upsertItem)
+  readonly receiveClip = this.on(upserts.receiveClip)
+  readonly findSamePicture = this.on(findSamePicture)
+  readonly knownPictureHash = this.on(knownPictureHash)
   readonly bumpItem = this.on(upserts.bumpItem)
   readonly duplicateItem = this.on(duplicateItem)
   readonly setItemMetadata = this.on(updates.setItemMetadata)
@@ -150,6 +156,7 @@ export class ClipboardDatabase {
   readonly countRecentlyDeleted = this.on(bin.countRecentlyDeleted)
   readonly isTrashed = this.on(bin.isTrashed)
   readonly hasOnlyDeletedItemWithHash = this.on(bin.hasOnlyDeletedItemWithHash)
+  readonly hasLiveCopy = this.on(bin.hasLiveCopy)
   readonly listLiveClipFlags = this.on(bin.listLiveClipFlags)
   readonly liveHashes = this.on(bin.liveHashes)
   readonly restoreDeletedItemLocal = this.on(bin.restoreDeletedItemLocal)

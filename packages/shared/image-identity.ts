@@ -16,6 +16,12 @@ export function parseImageDhash(key: unknown): bigint | null {
   return BigInt(`0x${key.slice(IMAGE_DHASH_PREFIX.length)}`)
 }
 
+/**
+ * Pictures stored by older versions have their look-alike key for a `hash`. Nearly every light page has the same key, so
+ * an equal one says nothing: such a clip is known by its id or by its pixels.
+ */
+export const isLookAlikeKey = (hash: unknown): boolean => parseImageDhash(hash) !== null
+
 export function hammingDistance64(a: bigint, b: bigint): number {
   let differing = BigInt.asUintN(64, a ^ b)
   let count = 0

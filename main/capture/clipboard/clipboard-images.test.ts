@@ -58,7 +58,7 @@ it('reads one picture from a data URL, wrapped or not', async () => {
     content: pngDataUrl(red),
     metadata: { width: 60, height: 40, size: red.length, fromText: true },
   })
-  expect(clip!.rawHash).toMatch(/^dhash:/)
+  expect(clip!.rawHash).toBe(computeClipHashFromBytes('image', red))
   const broken = `data:image/png;base64,${'A'.repeat(40)}`
   expect(await tryImageFromText(broken)).toMatchObject({
     content: broken,
@@ -93,7 +93,10 @@ it('keeps a copied PNG byte for byte and turns other pictures into one', async (
     content: pngDataUrl(red),
     metadata: { width: 60, height: 40, size: red.length, imageExif: { make: 'Camera' } },
   })
-  expect(clip.rawHash).toBe(clip.metadata.dupKey)
+  expect(clip).toMatchObject({
+    rawHash: computeClipHashFromBytes('image', red),
+    metadata: { dupKey: expect.stringMatching(/^dhash:/) },
+  })
   const webp = await sharp(red).webp({ lossless: true }).toBuffer()
   const converted = await nativeImageToCaptured((await tryReadNativeClipboardImage([webp]))!)
   expect(await sharp(Buffer.from(converted.content.split(',')[1]!, 'base64')).metadata()).toMatchObject({
@@ -103,8 +106,8 @@ it('keeps a copied PNG byte for byte and turns other pictures into one', async (
   expect(await tryReadNativeClipboardImage([Buffer.from('no picture')])).toBeNull()
 })
 
-it('knows an SVG by its source', () => {
-  const clip = svgMarkupToCaptured('<svg/>')
+it('knows an SVG by its source', async () => {
+  const clip = await svgMarkupToCaptured('<svg/>')
   const dupKey = computeClipHashFromBytes('image', Buffer.from('<svg/>'))
   expect(clip).toMatchObject({
     content: 'data:image/svg+xml;base64,PHN2Zy8+',

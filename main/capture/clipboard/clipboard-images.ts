@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import type { CapturedClip, ImageExif, ItemMetadata } from '../../../packages/shared/clip.ts'
 import { isVectorPicture } from '../../../packages/shared/clip-media.ts'
-import { computeClipHashFromBytes } from '../../core/content-hash.ts'
+import { hashPicture } from '../../core/content-hash.ts'
 import { asPng, encodePng, pictureSize, pngDataUrl, type PictureSize } from '../../core/pictures.ts'
 import { stableImageHash } from '../../library/clips/prepared-picture.ts'
 import { clearCopiesFolder, writeClearCopy } from './clear-copies.ts'
@@ -27,13 +27,14 @@ export interface InlineImage {
   b64: string
 }
 
-const imageClip = (content: string, metadata: ItemMetadata, rawHash = metadata.dupKey): CapturedClip => ({
+/** A picture is known by its bytes: many look the same to `dupKey`. */
+const imageClip = async (content: string, bytes: Uint8Array, metadata: ItemMetadata): Promise<CapturedClip> => ({
   type: 'image',
   content,
   preview: '[Image]',
   title: 'Image',
   metadata,
-  ...(rawHash && { rawHash }),
+  rawHash: await hashPicture(bytes),
 })
 
 /** Size, card picture and near-duplicate key; null for bytes that are no picture. */
@@ -65,19 +66,19 @@ export async function nativeImageToCaptured(image: NativeImage, imageExif?: Imag
     ...(await describePicture(png)),
     ...(imageExif && { imageExif }),
   }
-  return imageClip(pngDataUrl(png), metadata, metadata.dupKey ?? computeClipHashFromBytes('image', image.bytes))
+  return imageClip(pngDataUrl(png), png, metadata)
 }
 
 /** SVG has no pixels to compare: its identity is that of its source. */
-export function svgToCaptured(bytes: Uint8Array): CapturedClip {
-  const dupKey = computeClipHashFromBytes('image', bytes)
+export async function svgToCaptured(bytes: Uint8Array): Promise<CapturedClip> {
   const content = `data:image/svg+xml;base64,${Buffer.from(bytes).toString('base64')}`
-  return imageClip(content, { svg: true, size: bytes.length, dupKey })
+  const dupKey = await hashPicture(bytes)
+  return imageClip(content, bytes, { svg: true, size: bytes.length, dupKey })
 }
 
-export const svgMarkupToCaptured = (markup: string): CapturedClip => svgToCaptured(Buffer.from(markup, 'utf8'))
+export const svgMarkupToCaptured = (markup: string): Promise<CapturedClip> => svgToCaptured(Buffer.from(markup, 'utf8'))
 
-export const tryReadSvgClipboardImage = (flavour: Uint8Array): CapturedClip | null =>
+export const tryReadSvgClipboardImage = async (flavour: Uint8Array): Promise<CapturedClip | null> =>
   flavour.length > 0 ? svgToCaptured(flavour) : null
 
 /** All image data URLs of a text, one after another. */
@@ -146,14 +147,14 @@ async function clipFromDataUrls(text: string): Promise<CapturedClip | null> {
   const bytes = Buffer.from(image.b64, 'base64')
   const described = (await describePicture(bytes)) ?? { width: 0, height: 0 }
   const thumbnail = isVectorPicture(content) ? {} : { thumbnail: content }
-  return imageClip(content, { ...thumbnail, ...described, size: bytes.length, fromText: true })
+  return imageClip(content, bytes, { ...thumbnail, ...described, size: bytes.length, fromText: true })
 }
 
 async function clipFromBareBase64(text: string): Promise<CapturedClip | null> {
   const bytes = Buffer.from(text, 'base64')
   const described = await describePicture(bytes)
   const png = described && (await encodePng(bytes))
-  return png && imageClip(pngDataUrl(png.bytes), { ...described, size: bytes.length, fromText: true })
+  return png && imageClip(pngDataUrl(png.bytes), png.bytes, { ...described, size: bytes.length, fromText: true })
 }
 
 /** The picture, or pictures, that a copied text spells out; null for a text that is a text. */

@@ -1,8 +1,9 @@
 import type { CapturedClip, ImageExif, ItemMetadata } from '../../../packages/shared/clip.ts'
+import { isNearDuplicateImageHash } from '../../../packages/shared/image-identity.ts'
 import { parseImageExif } from '../../../packages/shared/image-exif.ts'
 import type { ClipboardSnapshot } from '../../../platform/clipboard.ts'
 import { computeClipHash } from '../../core/content-hash.ts'
-import { dataUrlBytes } from '../../core/pictures.ts'
+import { areSamePictures, dataUrlBytes } from '../../core/pictures.ts'
 import { stableImageHash } from '../../library/clips/prepared-picture.ts'
 
 const MIB = 1024 * 1024
@@ -105,6 +106,11 @@ export class ImageFingerprintCache {
   }
 }
 
+/** Another program that takes the clipboard over, and encodes a picture anew, does so at once. */
+const PICTURE_KEPT_MS = 60_000
+
+type IdentifiedClip = Pick<CapturedClip, 'type' | 'content' | 'rawHash'> & { metadata?: ItemMetadata; hash?: string }
+
 /** Names one state of the clipboard; `rest` is the part without the picture. */
 export interface PollSignature {
   sig: string
@@ -123,6 +129,8 @@ export class SeenClipboard {
   lastHash = ''
   lastHashSeenAt = 0
   lastHashFromOwnWrite = false
+  /** The last clip's bytes, as far as it was a picture. */
+  #lastPicture: { hash: string; content: string; timer: NodeJS.Timeout } | null = null
   readonly imageFingerprintCache = new ImageFingerprintCache()
   /** The last file selection: asking the system for its paths is slow. */
   lastFileBufSig = ''
@@ -130,10 +138,23 @@ export class SeenClipboard {
   /** The clipboard's serial when it was last dealt with; null when it has to be read again. */
   lastSerial: number | null = null
 
-  rememberLastHash(hash: string, ownWrite: boolean): void {
-    this.lastHash = hash
+  rememberLastClip(clip: IdentifiedClip, ownWrite: boolean): void {
+    this.lastHash = clipIdentityHash(clip)
     this.lastHashSeenAt = Date.now()
     this.lastHashFromOwnWrite = ownWrite
+    clearTimeout(this.#lastPicture?.timer)
+    if (clip.type !== 'image') return void (this.#lastPicture = null)
+    const timer = setTimeout(() => this.#lastPicture && (this.#lastPicture.content = ''), PICTURE_KEPT_MS).unref()
+    this.#lastPicture = { hash: contentHash(clip), content: clip.content, timer }
+  }
+
+  /** Whether the last clip was this very picture, perhaps encoded anew: many others have the same look-alike key. */
+  async wasPicture(clip: IdentifiedClip): Promise<boolean> {
+    const last = this.#lastPicture
+    if (!last || !isNearDuplicateImageHash(clipIdentityHash(clip), this.lastHash)) return false
+    if (last.hash === contentHash(clip)) return true
+    const [before, now] = [dataUrlBytes(last.content), dataUrlBytes(clip.content)]
+    return before !== null && now !== null && areSamePictures(before, now)
   }
 
   /** What was known before a state was looked at, to be assigned again when reading it fails. */
@@ -218,13 +239,14 @@ export function computePollSignature(
     : { sig: rest, rest }
 }
 
-/** What makes two copies the same clip: the look of a picture, the bytes beneath it, or the content. */
-export function clipIdentityHash(
-  clip: Pick<CapturedClip, 'type' | 'content' | 'rawHash'> & { metadata?: ItemMetadata; hash?: string },
-): string {
+/** By which the library knows a clip's content: equal hashes are equal contents. */
+export const contentHash = (clip: IdentifiedClip): string =>
+  clip.rawHash || clip.hash || computeClipHash(clip.type, clip.content)
+
+/** By which one state of the clipboard resembles another: the look of a picture, else the content. */
+export function clipIdentityHash(clip: IdentifiedClip): string {
   const dupKey = clip.type === 'image' ? clip.metadata?.dupKey : undefined
-  if (typeof dupKey === 'string' && dupKey) return dupKey
-  return clip.rawHash || clip.hash || computeClipHash(clip.type, clip.content)
+  return typeof dupKey === 'string' && dupKey ? dupKey : contentHash(clip)
 }
 
 export async function imageDupKeyFromDataUrl(dataUrl: unknown): Promise<string | null> {

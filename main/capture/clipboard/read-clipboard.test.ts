@@ -122,7 +122,7 @@ describe('a copied picture', () => {
     const clip = await read({ image: png, html: remote })
     expect(clip).toMatchObject({ type: 'image', metadata: { width: 200, height: 200, size: png.length } })
     expect(clip?.content).toBe(`data:image/png;base64,${png.toString('base64')}`)
-    expect(clip?.rawHash).toMatch(/^dhash:/)
+    expect(clip?.rawHash).toMatch(/^[\da-f]{64}$/)
   })
 
   it('is no more than a rendering beside the cells of a spreadsheet', async () => {

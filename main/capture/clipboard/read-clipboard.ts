@@ -165,7 +165,7 @@ export async function readClipboard(
     return nativeImageToCaptured(picture, readClipboardImageExif(snapshot, platform))
 
   const svgFormat = formats.find(isSvgFormat)
-  const svg = svgFormat && tryReadSvgClipboardImage(snapshot.bytes(svgFormat))
+  const svg = svgFormat && (await tryReadSvgClipboardImage(snapshot.bytes(svgFormat)))
   if (svg) return svg
   const svgMarkup = html && extractStandaloneSvgFromHtml(html, flavourText)
   if (svgMarkup) return svgMarkupToCaptured(svgMarkup)

@@ -2,7 +2,7 @@ import type { CapturedClip } from '../../../packages/shared/clip.ts'
 import type { Clipboard, ClipboardSnapshot } from '../../../platform/clipboard.ts'
 import { systemTools, type Tools } from '../../core/processes.ts'
 import { ClipboardLock } from './clipboard-lock.ts'
-import { clipIdentityHash, computePollSignature, SeenClipboard } from './clipboard-signature.ts'
+import { computePollSignature, SeenClipboard } from './clipboard-signature.ts'
 import { formatsToLoad, readClipboard } from './read-clipboard.ts'
 
 /** A clipboard that changes again and again while it is read holds nothing yet that could be waited for. */
@@ -63,7 +63,7 @@ export class SharedClipboard {
         return { clip: null, snapshot: undefined }
       })
       const known = clip ?? written
-      if (known) seen.rememberLastHash(clipIdentityHash(known), true)
+      if (known) seen.rememberLastClip(known, true)
       if (snapshot) {
         const signature = computePollSignature(snapshot, this.tools.platform, seen.imageFingerprintCache)
         seen.rememberPoll(signature, snapshot.serial)

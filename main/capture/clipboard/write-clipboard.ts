@@ -1,7 +1,6 @@
 import type { CapturedClip, ClipboardItem } from '../../../packages/shared/clip.ts'
 import type { ClipboardFlavours } from '../../../platform/clipboard.ts'
 import { asPng, dataUrlBytes } from '../../core/pictures.ts'
-import { clipIdentityHash } from './clipboard-signature.ts'
 import { extractImgDataUrl, getPlainText, isDataUrl, sanitizeHtml, stripHtmlTags, toPlainText } from './html-text.ts'
 import type { SharedClipboard } from './shared-clipboard.ts'
 import { writeFileObjects, type WrittenFiles } from './write-file-list.ts'
@@ -112,7 +111,7 @@ export function writeToClipboard(
     const paths = pathsOf(clip)
     const written = await writeFlavours(clipboard, clip, paths, options).catch((error: Error) => {
       // On a busy desktop it may still arrive, and must not come back as a copy of the user's.
-      clipboard.seen.rememberLastHash(clipIdentityHash(clip), true)
+      clipboard.seen.rememberLastClip(clip, true)
       throw error
     })
     // Otherwise the clipboard may hold a copy of the user's that capture has yet to see.

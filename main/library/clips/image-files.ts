@@ -73,17 +73,24 @@ export function writeImageFromDataUrl(
 /** SVG has no extension of its own here. */
 const isSvg = (picture: Buffer) => /^\s*<(?:\?xml|!--|!doctype|svg)/i.test(picture.toString('utf8', 0, 100))
 
-export function readImageAsDataUrl(store: Store, path: unknown): string | null {
+export function readImageFile(store: Store, path: unknown): Buffer | null {
   const file = ownImage(store, path)
   if (!file) return null
   try {
-    const picture = readFileSync(file)
-    const extension = file.slice(file.lastIndexOf('.') + 1).toLowerCase()
-    const mime = isSvg(picture) ? 'image/svg+xml' : extension === 'jpg' ? 'image/jpeg' : `image/${extension}`
-    return `data:${mime};base64,${picture.toString('base64')}`
+    return readFileSync(file)
   } catch {
     return null // Gone, or unreadable: the card still has its thumbnail.
   }
+}
+
+export function readImageAsDataUrl(store: Store, path: unknown): string | null {
+  const picture = readImageFile(store, path)
+  if (!picture) return null
+  const extension = String(path)
+    .slice(String(path).lastIndexOf('.') + 1)
+    .toLowerCase()
+  const mime = isSvg(picture) ? 'image/svg+xml' : extension === 'jpg' ? 'image/jpeg' : `image/${extension}`
+  return `data:${mime};base64,${picture.toString('base64')}`
 }
 
 export function removeImageFile(store: Store, path: unknown): void {

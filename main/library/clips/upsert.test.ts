@@ -1,5 +1,4 @@
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
-import type { ItemMetadata } from '../../../packages/shared/clip.ts'
 import type { ClipboardDatabase } from '../clipboard-database.ts'
 import { libraryFolder, PIXEL, textClip } from '../../../test/library-fixture.ts'
 
@@ -33,59 +32,13 @@ test('a copy of what lies in the bin is a new clip; its echo from the cloud stay
   expect(library.upsertItem(textClip('gone')).id).not.toBe(old.id)
 })
 
-describe('pictures', () => {
-  const key = (digits: string) => `dhash:${digits.padStart(16, '0')}`
-  const picture = (content: string, dupKey: string, more: ItemMetadata = {}) => ({
-    type: 'image' as const,
-    content,
-    hash: dupKey,
-    metadata: { dupKey, thumbnail: PIXEL, ...more },
-  })
-  const other = PIXEL.replace('iVBOR', 'iVBOS')
-
-  test.each([
-    ['the same bytes, later', PIXEL, key('f'), 5000, 1],
-    ['other bytes of an equal key, at once', other, key('f'), 800, 1],
-    ['other bytes of an equal key, later', other, key('f'), 801, 2],
-    ['3 bits apart, at once', other, key('1'), 500, 1],
-    ['4 bits apart, at once', other, key('0'), 500, 2],
-  ])('%s', (_name, content, dupKey, later, clips) => {
-    library.upsertItem({ ...picture(PIXEL, key('f')), createdAt: T, updatedAt: T }, T)
-    library.upsertItem({ ...picture(content, dupKey), createdAt: T + later, updatedAt: T + later }, T + later)
-    expect(library.getStats().totalItems).toBe(clips)
-  })
-
-  test('a picture is known again among others of its key', () => {
-    const at = (minutes: number) => T + minutes * MINUTE
-    const first = library.upsertItem({ ...picture(PIXEL, key('0')), createdAt: T }, T)
-    library.upsertItem({ ...picture(other, key('0')), createdAt: at(1) }, at(1))
-    expect(library.upsertItem(picture(PIXEL, key('0')), at(2))).toMatchObject({ id: first.id, copyCount: 2 })
-  })
-
-  test('an offloaded picture is still known by its bytes', () => {
-    const { id } = library.upsertItem({ ...picture(PIXEL, key('f')), createdAt: T }, T)
-    library.offloadImageToDisk(id)
-    expect(library.upsertItem(picture(PIXEL, key('f')), T + MINUTE)).toMatchObject({ id, copyCount: 2 })
-  })
-
-  test.each([
-    ['another device, 90 s apart', 'phone', 1.5, 1],
-    ['another device, 3 min apart', 'phone', 3, 2],
-    ['the same device', 'laptop', 1, 2],
-  ])('from the cloud: %s', (_name, deviceId, minutes, clips) => {
-    library.upsertItem({ ...picture(PIXEL, key('f'), { deviceId: 'laptop' }), createdAt: T, updatedAt: T }, T)
-    const at = T + minutes * MINUTE
-    library.upsertItem({ ...picture(other, key('1'), { deviceId }), createdAt: at, updatedAt: at, remote: true }, at)
-    expect(library.getStats().totalItems).toBe(clips)
-  })
-
-  test('a merge from the cloud keeps the path of the picture that lies here', () => {
-    const { id } = library.upsertItem(picture(PIXEL, key('f')))
-    library.offloadImageToDisk(id)
-    const theirs = { ...picture('', key('f'), { imagePath: '/Users/ann/picture.png', storagePath: 'clips/1' }) }
-    library.upsertItem({ ...theirs, title: '', remote: true })
-    expect(library.getItem(id)).toMatchObject({ content: PIXEL, metadata: { storagePath: 'clips/1' } })
-  })
+test('a merge from the cloud keeps the path of the picture that lies here', () => {
+  const picture = { type: 'image' as const, content: PIXEL, hash: 'h', metadata: { thumbnail: PIXEL } }
+  const { id } = library.upsertItem(picture)
+  library.offloadImageToDisk(id)
+  const metadata = { thumbnail: PIXEL, imagePath: '/Users/ann/picture.png', storagePath: 'clips/1' }
+  library.upsertItem({ ...picture, content: '', metadata, title: '', remote: true })
+  expect(library.getItem(id)).toMatchObject({ content: PIXEL, metadata: { storagePath: 'clips/1' } })
 })
 
 describe('a clip from the cloud', () => {

@@ -9,6 +9,9 @@ import { itemOfRow } from './clip-records.ts'
 import { clipRow, insertClip, updateClip, type StoredClip } from '../store/clip-table.ts'
 import { deviceColumns, mediaColumns, searchColumns } from './derived-columns.ts'
 import { findExistingUpsertRow } from './matching-clip.ts'
+import { freeHash } from './picture-hashes.ts'
+import { findSamePicture } from './same-picture.ts'
+import { normalizeImageMetadata } from './prepared-picture.ts'
 import { recordOf, textOf } from './metadata-values.ts'
 import { forgetMovedTexts, openTexts, sealTexts } from '../store/sensitive-texts.ts'
 import type { Store } from '../store/store.ts'
@@ -22,6 +25,8 @@ export type UpsertInput = Partial<Omit<ClipboardItem, 'copyCount' | 'collectionI
   isOffloaded?: boolean
   /** The content sealed beforehand, by `sealAhead`. */
   sealedContent?: string
+  /** The stored picture that shows the same, found beforehand by `findSamePicture`: this never decodes one. */
+  samePicture?: string | null
 }
 
 const timeOf = (value: unknown, now: number) => (typeof value === 'number' && Number.isFinite(value) ? value : now)
@@ -44,6 +49,7 @@ function readInput(input: UpsertInput, now: number) {
     hash: textOf(input.hash) || computeClipHash(type, content),
     isOffloaded: input.isOffloaded === true,
     sealedContent: input.sealedContent,
+    samePicture: input.samePicture,
     createdAt: timeOf(input.createdAt, now),
     updatedAt: timeOf(input.updatedAt, now),
     isFavorite: input.isFavorite ? 1 : 0,
@@ -61,12 +67,7 @@ type Incoming = ReturnType<typeof readInput>
 export function upsertItem(store: Store, input: UpsertInput, now = Date.now()): ClipboardItem {
   const clip = readInput(input, now)
   const { row, content } = store.transaction(() => {
-    const stored = findExistingUpsertRow(store, clip.type, clip.hash, clip.metadata, {
-      remote: clip.remote,
-      content: clip.content,
-      createdAt: clipShelfRecency(clip),
-      now,
-    })
+    const stored = findExistingUpsertRow(store, clip)
     if (!stored) return { row: insert(store, clip), content: clip.isOffloaded ? '' : clip.content }
     if (clip.remote) mergeFromCloud(store, stored, clip)
     else countCopy(store, stored, now, clip.sourceApp)
@@ -74,6 +75,16 @@ export function upsertItem(store: Store, input: UpsertInput, now = Date.now()): 
   })
   rememberContent(store, row.id, content)
   return itemOfRow(store, row, content)
+}
+
+/** A clip from another device: a picture that reached both, encoded anew on the way, stays one clip. */
+export async function receiveClip(store: Store, clip: UpsertInput): Promise<ClipboardItem> {
+  const { type, content, metadata, createdAt } = readInput(clip, Date.now())
+  if (type !== 'image') return upsertItem(store, { ...clip, remote: true })
+  const picture = { ...clip, metadata: await normalizeImageMetadata(type, content, metadata), remote: true }
+  const copiedAt = clipShelfRecency({ createdAt, metadata })
+  const samePicture = await findSamePicture(store, { ...picture, createdAt: copiedAt })
+  return upsertItem(store, { ...picture, samePicture })
 }
 
 /** What the row holds. A long text is known by its hash faster than it is opened. */
@@ -92,7 +103,7 @@ function insert(store: Store, clip: Incoming) {
     source_app: clip.sourceApp,
     created_at: clip.createdAt,
     updated_at: clip.updatedAt,
-    hash: clip.hash,
+    hash: freeHash(store, clip),
     ...mediaColumns(clip.type, clip.content, clip, clip.metadata),
     ...searchColumns(clip.type, clip.content, clip.metadata),
     ...deviceColumns(clip.metadata),

@@ -1,3 +1,4 @@
+import { IMAGE_DHASH_PREFIX } from '../../../packages/shared/image-identity.ts'
 import { eraseClips, type ErasedClip } from './erase-clips.ts'
 import {
   completeFullTextIndex,
@@ -33,6 +34,8 @@ type ClipKey = ErasedClip
  * from looking clips up by it, which would be nearly all.
  */
 export const UNPROTECTED = '+is_pinned = 0 AND +is_favorite = 0'
+/** Pictures of older versions can share a hash, a look-alike key, until they get their own. */
+export const isExact = (column: string) => `${column} NOT GLOB '${IMAGE_DHASH_PREFIX}*'`
 const LISTED = 'id IN (SELECT value FROM json_each(?))'
 
 export const changedClips = (store: Store, sql: string, ...values: SqlValue[]) =>
@@ -69,7 +72,7 @@ function restore(store: Store, { until, ids }: Step): ClipKey[] {
     store,
     `UPDATE clipboard_items SET deleted_at = NULL
      WHERE ${LISTED} AND deleted_at <= ? AND NOT EXISTS (
-       SELECT 1 FROM clipboard_items AS other WHERE other.hash = clipboard_items.hash AND (
+       SELECT 1 FROM clipboard_items AS other WHERE other.hash = clipboard_items.hash AND ${isExact('other.hash')} AND (
          other.deleted_at IS NULL
          OR (other.updated_at, other.rowid) > (clipboard_items.updated_at, clipboard_items.rowid)))`,
     ids,

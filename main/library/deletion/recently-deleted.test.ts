@@ -62,12 +62,12 @@ test('a content comes back once, as its newest copy, and never beside a live one
 
 test('memberships go with the last live copy, and pictures with their clip', async () => {
   const { id: collection } = library.createCollection('Mine')
-  add('kept', { hash: 'h', createdAt: T - DAY })
-  library.addToCollection(collection, 'kept')
   add('copy', { type: 'image', content: PIXEL, hash: 'h' })
   library.offloadImageToDisk('copy')
   const { imagePath } = library.getItem('copy')!.metadata
   library.softDeleteItem('copy')
+  add('kept', { type: 'image', content: PIXEL, hash: 'h' })
+  library.addToCollection(collection, 'kept')
   library.purgeDeletedItemLocal('copy')
   expect(library.resolveImageContent({ type: 'image', content: '', metadata: { imagePath } })).toBe('')
   expect(library.collectionIdsForHash('h')).toEqual([collection])

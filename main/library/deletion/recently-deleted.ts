@@ -1,7 +1,8 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { ClipboardItem, ClipType } from '../../../packages/shared/clip.ts'
 import type { RecentlyDeletedItem } from '../../../packages/shared/search-filters.ts'
-import { changedClips, changeInBulk, clipsWhere, UNPROTECTED } from './bulk-changes.ts'
+import { isLookAlikeKey } from '../../../packages/shared/image-identity.ts'
+import { changedClips, changeInBulk, clipsWhere, isExact, UNPROTECTED } from './bulk-changes.ts'
 import { getItem } from '../clips/clip-reads.ts'
 import { eraseClips, type ErasedClip } from './erase-clips.ts'
 import { scheduleIndexUpkeep } from '../store/full-text-index.ts'
@@ -88,6 +89,14 @@ export const countRecentlyDeleted = (store: Store): number =>
 
 export const isTrashed = (store: Store, id: string): boolean =>
   !!store.get('SELECT 1 FROM clipboard_items WHERE id = ? AND deleted_at IS NOT NULL', id)
+
+/** Whether the content of a clip is there in another, live one. */
+export const hasLiveCopy = (store: Store, id: string): boolean =>
+  !!store.get(
+    `SELECT 1 FROM clipboard_items AS clip JOIN clipboard_items AS live ON live.hash = clip.hash
+     WHERE clip.id = ? AND live.id <> clip.id AND live.deleted_at IS NULL AND ${isExact('clip.hash')}`,
+    id,
+  )
 
 export const hasOnlyDeletedItemWithHash = (store: Store, hash: string): boolean =>
   !!hash && !!store.get(`SELECT 1 FROM clipboard_items WHERE hash = ? AND ${NO_LIVE_COPY}`, hash, hash)
@@ -214,8 +223,11 @@ export function purgeDeletedItemLocal(store: Store, id: string): void {
   eraseForUser(store, clipsWhere(store, 'id = ?', id))
 }
 
+/** A look-alike key is no content: different pictures share it, and what is erased is gone. */
 export const purgeDeletedByHash = (store: Store, hash: string): string[] =>
-  hash ? eraseForUser(store, clipsWhere(store, 'hash = ? AND deleted_at IS NOT NULL', hash)) : []
+  hash && !isLookAlikeKey(hash)
+    ? eraseForUser(store, clipsWhere(store, 'hash = ? AND deleted_at IS NOT NULL', hash))
+    : []
 
 /** The account's history was wiped: everything goes that is not kept on purpose, the bin included. */
 export async function clearHistoryKeepingPinned(store: Store): Promise<string[]> {

@@ -1,12 +1,15 @@
 import { parseImageDhash } from '../../../packages/shared/image-identity.ts'
 import { clipShelfRecency } from '../../../packages/shared/shelf-rules.ts'
 import { addCrashBreadcrumb, isCrashSafeMode } from '../../core/crash-reporting.ts'
-import { dataUrlBytes } from '../../core/pictures.ts'
+import { dataUrlBytes, pictureGrid } from '../../core/pictures.ts'
 import { parseMetadata } from '../clips/clip-records.ts'
 import { clipRow, updateClip } from '../store/clip-table.ts'
 import { mergeItemMetadata } from '../clips/clip-updates.ts'
-import { eraseClips, type ErasedClip } from '../deletion/erase-clips.ts'
+import type { ErasedClip } from '../deletion/erase-clips.ts'
+import { softDeleteItems } from '../deletion/recently-deleted.ts'
 import { textOf } from '../clips/metadata-values.ts'
+import { giveOwnHashes } from '../clips/picture-hashes.ts'
+import { areSeenTheSame, storedPicture } from '../clips/same-picture.ts'
 import { stableImageHash } from '../clips/prepared-picture.ts'
 import { groupSimilarPictures } from '../clips/similar-pictures.ts'
 import { eachClip, inSlices } from '../store/slices.ts'
@@ -18,39 +21,69 @@ interface KeyedPicture extends ErasedClip {
 }
 
 /**
- * Joins near-identical pictures into the oldest of them. `onDone` gets the clips that went, so that they go
- * elsewhere too; in crash-safe mode nothing runs and nothing is answered. Resolves when the pass is over, however it ended.
+ * Joins pictures that show the same into the oldest of them; the others go to Recently Deleted. `onDone` gets these, so
+ * that they go elsewhere too; in crash-safe mode nothing runs and `onDone` is not called. Resolves when the pass is over,
+ * however it ended.
  */
-export async function dedupImages(store: Store, onDone: (deleted: ErasedClip[]) => void): Promise<void> {
+export async function dedupImages(store: Store, onDone: (trashed: ErasedClip[]) => void): Promise<void> {
   if (isCrashSafeMode()) return
   try {
-    const deleted = await inSlices(store, collapseSimilarImages(store))
-    if (deleted) onDone(deleted)
+    const groups = await inSlices(store, groupByKey(store))
+    if (!groups) return
+    const trashed: ErasedClip[] = []
+    for (const group of groups) {
+      for (const same of await groupByPixels(store, group)) trashed.push(...collapseDuplicateImages(store, same))
+      if (!store.db.open) return
+    }
+    console.log(`[dedup] ${trashed.length || 'no'} duplicate pictures joined`)
+    addCrashBreadcrumb('search', 'image_dedup_complete', String(trashed.length))
+    onDone(trashed)
   } catch (error) {
     console.warn(`[dedup] paused: ${(error as Error).message}`)
   }
 }
 
-function* collapseSimilarImages(store: Store): Generator<void, ErasedClip[]> {
+function* groupByKey(store: Store): Generator<void, KeyedPicture[][]> {
+  yield* giveOwnHashes(store) // What is deleted elsewhere is named by its hash.
   const pictures: KeyedPicture[] = []
-  let images = 0
   for (const row of eachClip(store, "deleted_at IS NULL AND type = 'image'")) {
     const key = row && textOf(parseMetadata(store, row.metadata).dupKey)
-    if (row) images++
     if (row && key) pictures.push({ id: row.id, hash: row.hash, key, createdAt: row.created_at })
     yield
   }
   pictures.sort((a, b) => a.createdAt - b.createdAt)
-  const deleted: ErasedClip[] = []
-  for (const group of groupSimilarPictures(pictures)) {
-    if (group.length < 2) continue
-    deleted.push(...collapseDuplicateImages(store, group))
-    yield
+  return groupSimilarPictures(pictures).filter(({ length }) => length > 1)
+}
+
+/** Hundreds of documents can share a key. Such a small picture of each tells most of them apart at once. */
+const GLANCE = { width: 48, height: 48, mostNoise: 16 }
+
+const areAlike = (a: Uint8Array, b: Uint8Array) =>
+  a.every((value, place) => Math.abs(value - b[place]!) <= GLANCE.mostNoise)
+
+/** Splits a group of one key into those that show the same; those that are alone in it are left out. */
+async function groupByPixels(store: Store, pictures: readonly KeyedPicture[]): Promise<KeyedPicture[][]> {
+  const groups: { glance: Uint8Array; pictures: KeyedPicture[] }[] = []
+  const seen = ({ id }: KeyedPicture) => {
+    const row = store.db.open ? clipRow(store, id) : undefined
+    return row && storedPicture(store, row)
   }
-  const outcome = deleted.length > 0 ? `joined ${deleted.length} duplicate pictures` : 'no duplicate pictures to join'
-  console.log(`[dedup] ${outcome}: ${pictures.length} of ${images} have a key, ${images - pictures.length} skipped`)
-  addCrashBreadcrumb('search', 'image_dedup_complete', String(deleted.length))
-  return deleted
+  for (const picture of pictures) {
+    const shown = seen(picture)
+    const small = shown?.thumbnail ?? shown?.bytes
+    const glance = small && (await pictureGrid(small, GLANCE.width, GLANCE.height))
+    if (!shown || !glance) continue
+    let joined = false
+    for (const group of groups) {
+      const first = areAlike(glance, group.glance) ? seen(group.pictures[0]!) : undefined
+      joined = !!first && (await areSeenTheSame(first, shown))
+      if (!joined) continue
+      group.pictures.push(picture)
+      break
+    }
+    if (!joined) groups.push({ glance, pictures: [picture] })
+  }
+  return groups.map((group) => group.pictures).filter(({ length }) => length > 1)
 }
 
 /** The first clip takes over what the others were: copies, the time of the last one, marks, source and collections. */
@@ -73,9 +106,11 @@ export function collapseDuplicateImages(store: Store, group: readonly ErasedClip
       store.run('UPDATE OR IGNORE collection_items SET item_hash = ? WHERE item_hash = ?', survivor.hash, hash)
       store.run('DELETE FROM collection_items WHERE item_hash = ?', hash)
     }
-    const erased = others.map(({ id, hash }) => ({ id, hash }))
-    eraseClips(store, erased)
-    return erased
+    softDeleteItems(
+      store,
+      others.map(({ id }) => id),
+    )
+    return others.map(({ id, hash }) => ({ id, hash }))
   })
 }
 

@@ -1,11 +1,11 @@
 import { CLIP_TYPES, type ClipboardItem, type ClipType, type ItemMetadata } from '../../../packages/shared/clip.ts'
 import type { Collection, SmartCollectionRule } from '../../../packages/shared/search-filters.ts'
 import { getAllItems } from '../clips/clip-reads.ts'
-import { insertClip } from '../store/clip-table.ts'
+import { insertClip, updateClip } from '../store/clip-table.ts'
 import { getCollections, insertCollection } from '../collections/collections.ts'
 import { resolveImageContent } from '../clips/image-files.ts'
 import { recordOf, textOf } from '../clips/metadata-values.ts'
-import { restoreDeletedByHash } from '../deletion/recently-deleted.ts'
+import { hasLiveCopy, isTrashed } from '../deletion/recently-deleted.ts'
 import { isRecoveryCodeClip } from '../clips/recovery-clip.ts'
 import { sealTexts } from '../store/sensitive-texts.ts'
 import type { Store } from '../store/store.ts'
@@ -105,7 +105,8 @@ export function importData(store: Store, data: ExportData): number {
         { ignore: true },
       )
       // After a cleared history, the import is what brings it back.
-      if (!isNew) restoreDeletedByHash(store, clip.hash)
+      if (!isNew && isTrashed(store, clip.id) && !hasLiveCopy(store, clip.id))
+        updateClip(store, clip.id, { deleted_at: null })
       read++
     }
     for (const collection of collections.map(readCollection))

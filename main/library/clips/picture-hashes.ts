@@ -1,0 +1,75 @@
+/**
+ * A picture's hash is that of its bytes. Older versions took its look-alike key, which different pictures share, and
+ * other devices still send it: stored clips keep such a hash as long as no other picture has it.
+ */
+import type { ItemMetadata } from '../../../packages/shared/clip.ts'
+import { IMAGE_DHASH_PREFIX, isLookAlikeKey } from '../../../packages/shared/image-identity.ts'
+import { computeClipHash, computeClipHashFromBytes } from '../../core/content-hash.ts'
+import { dataUrlBytes } from '../../core/pictures.ts'
+import { contentOf } from '../store/clip-content.ts'
+import { STORED_COLUMNS, updateClip, type StoredClip } from '../store/clip-table.ts'
+import { startPass } from '../store/slices.ts'
+import type { Store } from '../store/store.ts'
+import { parseMetadata } from './clip-records.ts'
+import { readImageAsDataUrl, readImageFile } from './image-files.ts'
+
+/** What follows the comma of a data URL, without white space; null for any other text. */
+export function dataUrlPayload(value: unknown): string | null {
+  if (typeof value !== 'string' || !value.startsWith('data:')) return null
+  const comma = value.indexOf(',')
+  return comma < 0 ? null : value.slice(comma + 1).replace(/\s+/g, '') || null
+}
+
+export function imageRowHasSameBytes(store: Store, row: StoredClip, incoming: string): boolean {
+  const payload = dataUrlPayload(incoming)
+  if (!payload) return false
+  const stored = contentOf(store, row.id) || readImageAsDataUrl(store, parseMetadata(store, row.metadata).imagePath)
+  return dataUrlPayload(stored) === payload
+}
+
+const clipsOfHash = (store: Store, hash: string) =>
+  store.all<StoredClip>(`SELECT ${STORED_COLUMNS} FROM clipboard_items WHERE hash = ? ORDER BY created_at, rowid`, hash)
+
+/** The hash by which the library knows a copied picture: an older clip of the very same one has its look-alike key. */
+export function knownPictureHash(store: Store, hash: string, { dupKey }: ItemMetadata, content: string): string {
+  if (typeof dupKey !== 'string' || !isLookAlikeKey(dupKey)) return hash
+  return clipsOfHash(store, dupKey).some((row) => imageRowHasSameBytes(store, row, content)) ? dupKey : hash
+}
+
+/** The hash for a new clip: a look-alike key that another picture has already is no use. */
+export function freeHash(store: Store, { id, hash, content }: { id: string; hash: string; content: string }): string {
+  if (!isLookAlikeKey(hash) || !store.get('SELECT 1 FROM clipboard_items WHERE hash = ?', hash)) return hash
+  return ownHash(id, dataUrlBytes(content))
+}
+
+const ownHash = (id: string, picture: Uint8Array | null) =>
+  picture ? computeClipHashFromBytes('image', picture) : computeClipHash('image', id)
+
+export function separatePictures(store: Store): void {
+  startPass(store, '[pictures] separation', giveOwnHashes(store))
+}
+
+/** Of different pictures with one hash, the oldest keeps it. */
+export function* giveOwnHashes(store: Store): Generator<void, void> {
+  yield // Opening the library does not wait for it.
+  const shared = store.all<{ hash: string }>(`
+    SELECT hash FROM clipboard_items WHERE hash > '${IMAGE_DHASH_PREFIX}' AND hash < '${IMAGE_DHASH_PREFIX}g'
+    GROUP BY hash HAVING count(*) > 1`)
+  for (const { hash } of shared) {
+    for (const row of clipsOfHash(store, hash).slice(1)) {
+      const picture = dataUrlBytes(contentOf(store, row.id))
+      const { imagePath } = parseMetadata(store, row.metadata)
+      const own = ownHash(row.id, picture ?? readImageFile(store, imagePath))
+      updateClip(store, row.id, { hash: own })
+      // Nothing tells which of them was put into a collection: all of them stay there.
+      store.run(
+        `INSERT OR IGNORE INTO collection_items (collection_id, item_hash, sort_order, title, preview, item_type, device_name)
+         SELECT collection_id, ?, sort_order, title, preview, item_type, device_name FROM collection_items
+         WHERE item_hash = ?`,
+        own,
+        hash,
+      )
+      yield
+    }
+  }
+}
