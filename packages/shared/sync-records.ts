@@ -1,13 +1,20 @@
 import type { FileTransfer } from './clip.ts'
 
+/** A device of the account that asks this one for the encryption key. */
 export interface DeviceApproval {
   id: string
   deviceName: string
-  platform?: string
-  /** "review" waits for the user; other values tell how far an answer has come. */
-  approval: string
-  code?: string | null
-  [key: string]: unknown
+  platform: string
+  pubKey: string
+  createdAt: number
+  expiresAt: number
+  /**
+   * "review" waits for the user, "waiting" for the other device's answer; "ready" has a code to compare. "elsewhere" is
+   * handled by another device, "legacy" comes from a version that cannot show a code.
+   */
+  approval: 'review' | 'waiting' | 'ready' | 'elsewhere' | 'legacy'
+  /** Six digits, once ready. */
+  code: string | null
 }
 
 export type SyncStatus = 'offline' | 'syncing' | 'synced' | 'error'

@@ -1,5 +1,6 @@
 import { afterAll, beforeEach, expect, it, vi } from 'vitest'
 import type { ClipboardItem } from '../../../packages/shared/clip.ts'
+import type { DeviceApproval } from '../../../packages/shared/sync-records.ts'
 import { resetSettings, updateSettings } from '../../core/settings-store.ts'
 import { libraryFolder, PIXEL, textClip } from '../../../test/library-fixture.ts'
 import type { CoreServices } from '../../services/core-services.ts'
@@ -77,8 +78,8 @@ it('sends a picture to the shelf without its content', () => {
 
 it('tells of a device once, and again when it comes back', () => {
   const fresh = createApprovalWatch()
-  const ask = (id: string) => ({ id, deviceName: id, approval: 'review' })
-  expect(fresh([ask('a'), ask('b'), { ...ask('c'), approval: 'sent' }])).toHaveLength(2)
+  const ask = (id: string) => ({ id, approval: 'review' }) as DeviceApproval
+  expect(fresh([ask('a'), ask('b'), { ...ask('c'), approval: 'waiting' }])).toHaveLength(2)
   expect(fresh([ask('a')])).toHaveLength(0)
   expect(fresh([ask('a'), ask('b')]).map(({ id }) => id)).toEqual(['b'])
 })

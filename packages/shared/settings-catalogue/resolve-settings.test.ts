@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { WEB_SITE_URL } from '../app-constants.ts'
+import type { DeviceApproval } from '../sync-records.ts'
 import { fillPlaceholders, needsConfirm, resolveConfirmCopy } from './confirm-copy.ts'
 import { groupsForPlatform, itemsForGroup, resolve, resolveLearnMore } from './resolve-settings.ts'
 import type { SettingItem } from './setting-item.ts'
@@ -70,7 +71,7 @@ test('rows come and go with the settings and the build', () => {
   expect(row('paste.textExpansion', context).disabledReason).toBe("This build can't expand snippets as you type")
 })
 
-const device = { id: 'phone', deviceName: 'Phone', approval: 'review' }
+const device = { id: 'phone', deviceName: 'Phone', approval: 'review' } as DeviceApproval
 
 test.each([
   ['off', {}, 'status turnOn', 'Off'],
