@@ -7,7 +7,6 @@ import type { SyncState } from '../../packages/shared/sync-records.ts'
 import { track } from '../core/analytics.ts'
 import { getDeviceName } from '../core/device-identity.ts'
 import { addPendingPush, getPendingPushes, removePendingPush } from '../core/pending-operations.ts'
-import { createStoredSignIn } from '../core/stored-sign-in.ts'
 import { catchUpSince, setCatchUpWatermark } from '../core/sync-progress.ts'
 import { isBlockedWriteError } from '../crypto/blocked-writes.ts'
 import { encryptString, normalizeE2eeKeyId } from '../crypto/envelopes.ts'
@@ -18,6 +17,7 @@ import { repairInflatedCloudTimestamps } from './cloud-timeline-repair.ts'
 import { SERVER_TIME, type CloudDocuments } from './cloud/cloud.ts'
 import { runningSync, type ClipPush, type SyncContext } from './sync-context.ts'
 import { isTransientNetworkError, StorageSkippedError } from './sync-errors.ts'
+import { waitingAccount } from './waiting-account.ts'
 
 /** What an upload itself changes in a clip: it must not give rise to another one. */
 const CLOUD_WRITE_TRANSFER_KEYS: ReadonlySet<string> = new Set([
@@ -86,7 +86,7 @@ export function createClipPush(context: SyncContext): ClipPush {
 
   /** Sync cannot run just now. Clips made since it last did are found by the catch-up; changes of older ones are not. */
   function pushLater(clip: ClipboardItem): void {
-    const uid = session.user?.uid ?? createStoredSignIn(context.secrets).getStoredAuth()?.uid
+    const uid = waitingAccount(context)
     if (uid && clip.createdAt <= catchUpSince(uid)) addPendingPush(uid, clip.id)
   }
 

@@ -81,9 +81,13 @@ export interface CloudDeletion extends Pick<
   | 'purgeAllDeleted'
 > {
   deleteItemFromCloud(userId: string, clip: PendingDelete): Promise<void>
+  /** Carries out the deletions that wait for the cloud; rejects when it cannot be reached or refuses all of them. */
+  flushDeletes(userId: string): Promise<void>
   deleteStorageForClip(userId: string, clipId: string): Promise<void>
   /** Whether this device itself wrote the deletion that the cloud tells of. */
   isOwnTombstone(hash: string, deletedAt: number): boolean
+  /** This device is about to mark clips of whatever content as deleted at that time. */
+  rememberOwnClear(at: number): void
 }
 
 export interface CloudHistoryClear extends Pick<
