@@ -4,7 +4,7 @@ import { BRIDGE_MEMBERS, type EventPayloads, type RequestChannels } from '../pac
 import type { ClipboardListItem } from '../packages/shared/clip.ts'
 import type { Collection } from '../packages/shared/search-filters.ts'
 import { SIGNED_OUT_STATE } from '../packages/shared/sync-records.ts'
-import type { UpdateState, WindowKind } from '../packages/shared/vellumate-api.ts'
+import type { AppConstants, UpdateState } from '../packages/shared/vellumate-api.ts'
 import { SAMPLE_COLLECTIONS, sampleClips } from './sample-library.ts'
 
 export type Answers = {
@@ -153,9 +153,17 @@ export class PageCore {
   callsOf = (channel: string) => this.calls.filter((call) => call.channel === channel).map((call) => call.args)
 }
 
+export const APP_CONSTANTS: AppConstants = {
+  platform: 'linux',
+  windowKind: 'overlay',
+  windowMaterial: 'none',
+  hasAccounts: true,
+  hasGoogleSignIn: true,
+}
+
 export interface BridgeSetup {
   members: typeof BRIDGE_MEMBERS
-  app: { platform: string; windowKind: WindowKind; windowMaterial: string }
+  app: AppConstants
 }
 
 interface PageGlobals {
@@ -196,7 +204,7 @@ export function installBridgeHere(core: PageCore, platform = 'linux') {
   const here = globalThis as unknown as PageGlobals & { window: unknown }
   here.window ??= globalThis
   here.askCore = core.reply
-  installBridge({ members: BRIDGE_MEMBERS, app: { platform, windowKind: 'overlay', windowMaterial: 'none' } })
+  installBridge({ members: BRIDGE_MEMBERS, app: { ...APP_CONSTANTS, platform } })
   return <Channel extends keyof EventPayloads>(channel: Channel, payload?: EventPayloads[Channel]) =>
     here.pushEvent(channel, payload)
 }

@@ -4,8 +4,8 @@ import { fileURLToPath } from 'node:url'
 import { chromium, type Browser, type Page } from 'playwright-core'
 import { build } from 'vite'
 import { BRIDGE_MEMBERS, type EventPayloads } from '../packages/shared/bridge-members.ts'
-import type { WindowKind } from '../packages/shared/vellumate-api.ts'
-import { installBridge, PageCore, type CoreOptions } from './page-core.ts'
+import type { AppConstants, WindowKind } from '../packages/shared/vellumate-api.ts'
+import { APP_CONSTANTS, installBridge, PageCore, type CoreOptions } from './page-core.ts'
 
 const root = fileURLToPath(new URL('..', import.meta.url))
 const TYPES: Partial<Record<string, string>> = {
@@ -22,6 +22,8 @@ const SITE_ICON =
 interface PageOptions extends CoreOptions {
   windowKind?: WindowKind
   platform?: string
+  /** What the core tells the page of itself, where it differs from a program with accounts. */
+  app?: Partial<AppConstants>
   /** The window's size: the horizontal shelf on a full-HD screen unless told otherwise. */
   size?: { width: number; height: number }
   route?: string
@@ -91,9 +93,10 @@ export async function startPages() {
     )
     await page.exposeFunction('askCore', core.reply)
     const app = {
+      ...APP_CONSTANTS,
       platform: options.platform ?? 'linux',
       windowKind: options.windowKind ?? 'overlay',
-      windowMaterial: 'none',
+      ...options.app,
     }
     await page.addInitScript(installBridge, { members: BRIDGE_MEMBERS, app })
     await page.goto(`http://127.0.0.1:${port}/#${options.route ?? '/'}`)

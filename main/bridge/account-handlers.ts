@@ -27,6 +27,9 @@ export function accountHandlers(services: AccountServices) {
     'sync:getState': () => syncEngine.getState(),
     'sync:signIn': (asking, email, password) => signIn(asking, () => syncEngine.signIn(email, password), false),
     'sync:signUp': (asking, email, password) => signIn(asking, () => syncEngine.signUp(email, password), false),
+    'sync:getGoogleTokens': () => {
+      throw new Error('Signing in with Google is not set up here.')
+    },
     'sync:signInWithGoogle': (asking, idToken, accessToken) =>
       signIn(asking, () => syncEngine.signInWithGoogle(idToken, accessToken), true),
     'sync:signInWithApple': (asking, idToken, rawNonce) =>

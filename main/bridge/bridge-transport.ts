@@ -13,6 +13,7 @@ import {
 import type { Desktop } from '../../platform/desktop.ts'
 import { builtPath } from '../../platform/folders.ts'
 import type { DesktopWindow } from '../../platform/windows.ts'
+import { isBackendConfigured, isGoogleSignInConfigured } from '../core/configuration.ts'
 import { mediaAddress } from './media-route.ts'
 import { onSocket, pageOrigin, serverUrl } from './page-server.ts'
 
@@ -108,6 +109,8 @@ export class Bridge {
       platform: this.platform,
       windowKind: window.kind === 'settings' ? 'settings' : 'overlay',
       windowMaterial: window.material,
+      hasAccounts: isBackendConfigured,
+      hasGoogleSignIn: isGoogleSignInConfigured,
       mediaAddress: mediaAddress(),
     }
     void window.setPageScript(pageScript(launch))

@@ -57,6 +57,11 @@ export const FIREBASE_CONFIG: Readonly<BackendConfiguration> = CLOUD_STAND_IN ? 
 
 export const isBackendConfigured = Boolean(FIREBASE_CONFIG.apiKey && FIREBASE_CONFIG.projectId)
 
+/** How Google knows this program; accounts can be used with Google only where a deployment has an id of its own. */
+export const GOOGLE_CLIENT_ID = env.GOOGLE_CLIENT_ID || ''
+
+export const isGoogleSignInConfigured = isBackendConfigured && GOOGLE_CLIENT_ID !== ''
+
 const BACKEND_REGION = 'us-central1'
 
 /** Where the backend's functions are called, each by its name behind this. */

@@ -203,6 +203,7 @@ export const BRIDGE_MEMBERS = {
     getState: ask('sync:getState'),
     signIn: ask('sync:signIn'),
     signUp: ask('sync:signUp'),
+    getGoogleTokens: ask('sync:getGoogleTokens'),
     signInWithGoogle: ask('sync:signInWithGoogle'),
     signInWithApple: ask('sync:signInWithApple'),
     signOut: ask('sync:signOut'),

@@ -1,14 +1,11 @@
-import type { WindowKind, WindowMaterial } from './vellumate-api.ts'
+import type { AppConstants } from './vellumate-api.ts'
 
 /** What a page's bridge script is told when it is put in place. */
-export interface BridgeLaunch {
+export interface BridgeLaunch extends AppConstants {
   /** The one origin that the bridge works on. */
   origin: string
   /** Where the core listens; carries the window's secret. */
   address: string
-  platform: string
-  windowKind: WindowKind
-  windowMaterial: WindowMaterial
   /** Where the core serves media that the window's web view cannot play from its own address. */
   mediaAddress: string | null
 }

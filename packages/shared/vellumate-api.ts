@@ -360,6 +360,8 @@ export interface BridgeNamespaces {
     getState: Ask<[], SyncState>
     signIn: Ask<[email: string, password: string], SyncState>
     signUp: Ask<[email: string, password: string], SyncState>
+    /** Lets the user choose a Google account in the system's browser. */
+    getGoogleTokens: Ask<[], { idToken: string; accessToken: string }>
     signInWithGoogle: Ask<[idToken: string, accessToken: string], SyncState>
     signInWithApple: Ask<[idToken: string, rawNonce: string], SyncState>
     signOut: Ask<[], SyncState>
@@ -456,9 +458,19 @@ export interface BridgeNamespaces {
   }
 }
 
+/** What the core tells a page once, before it draws. */
+export interface AppConstants {
+  platform: string
+  windowKind: WindowKind
+  windowMaterial: WindowMaterial
+  /** There is a cloud to have an account with. Without one, nothing that needs an account is shown. */
+  hasAccounts: boolean
+  hasGoogleSignIn: boolean
+}
+
 /** The pages' only road to the core, published to them as the global `vellumate`. */
 export type VellumateAPI = Omit<BridgeNamespaces, 'app' | 'team' | 'team.board' | 'team.boards'> & {
-  app: BridgeNamespaces['app'] & { platform: string; windowKind: WindowKind; windowMaterial: WindowMaterial }
+  app: BridgeNamespaces['app'] & AppConstants
   team: BridgeNamespaces['team'] & {
     board: BridgeNamespaces['team.board']
     boards: BridgeNamespaces['team.boards']

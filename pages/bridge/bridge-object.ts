@@ -25,7 +25,7 @@ export function buildBridgeObject(line: Line, launch: BridgeLaunch): VellumateAP
     if (inner) bridge[outer]![inner] = space
     else bridge[outer] = space
   }
-  const { platform, windowKind, windowMaterial } = launch
-  Object.assign(bridge.app!, { platform, windowKind, windowMaterial })
+  const { platform, windowKind, windowMaterial, hasAccounts, hasGoogleSignIn } = launch
+  Object.assign(bridge.app!, { platform, windowKind, windowMaterial, hasAccounts, hasGoogleSignIn })
   return bridge as unknown as VellumateAPI
 }

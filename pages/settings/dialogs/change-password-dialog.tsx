@@ -5,7 +5,7 @@ import { Field, Input } from '../../ui/text-field.tsx'
 import { useModel } from '../model/settings-model.ts'
 import { rowCopy, type SettingDialogProps } from './setting-dialog.ts'
 import { SettingsDialog } from './settings-dialog.tsx'
-import { friendlyAuthError } from './signing-in.ts'
+import { friendlyAuthError } from '../../ui/signing-in.ts'
 import './account-dialogs.css'
 
 const ITEM = 'account.changePassword'

@@ -1,9 +1,11 @@
 import { useId, useState, type FormEvent } from 'react'
+import { core } from '../../bridge/vellumate.ts'
 import { Button } from '../../ui/button.tsx'
+import { GoogleIcon } from '../../ui/google-icon.tsx'
 import { Field, Input } from '../../ui/text-field.tsx'
 import { rowCopy, type SettingDialogProps } from './setting-dialog.ts'
 import { SettingsDialog } from './settings-dialog.tsx'
-import { friendlyAuthError, signInWithEmail, signInWithGoogle, type SignInMode } from './signing-in.ts'
+import { friendlyAuthError, signInWithEmail, signInWithGoogle, type SignInMode } from '../../ui/signing-in.ts'
 import './account-dialogs.css'
 
 const WORDS = {
@@ -36,7 +38,7 @@ export function SignInDialog({ open, onClose }: SettingDialogProps) {
 
   function submit(event: FormEvent) {
     event.preventDefault()
-    if (isReady) void attempt(() => signInWithEmail(mode, email, password))
+    if (isReady) void attempt(() => signInWithEmail(mode, email.trim(), password))
   }
 
   return (
@@ -64,12 +66,21 @@ export function SignInDialog({ open, onClose }: SettingDialogProps) {
       }
     >
       <div className="account-form">
-        <Button variant="outline" disabled={isBusy} onClick={() => void attempt(signInWithGoogle)}>
-          Continue with Google
-        </Button>
-        <div className="account-or" aria-hidden="true">
-          or
-        </div>
+        {core().app.hasGoogleSignIn && (
+          <>
+            <Button
+              variant="outline"
+              icon={GoogleIcon}
+              disabled={isBusy}
+              onClick={() => void attempt(signInWithGoogle)}
+            >
+              Continue with Google
+            </Button>
+            <div className="account-or" aria-hidden="true">
+              or
+            </div>
+          </>
+        )}
         <form id={form} className="account-form" onSubmit={submit}>
           <Field label="Email">
             {(control) => (

@@ -1,5 +1,5 @@
-import type { SyncState } from '../../../packages/shared/sync-records.ts'
-import { core, errorText } from '../../bridge/vellumate.ts'
+import type { SyncState } from '../../packages/shared/sync-records.ts'
+import { core, errorText } from '../bridge/vellumate.ts'
 
 export type SignInMode = 'signin' | 'signup'
 
@@ -40,10 +40,12 @@ async function finish(state: SyncState): Promise<SyncState> {
 
 export async function signInWithEmail(mode: SignInMode, email: string, password: string): Promise<SyncState> {
   const { signIn, signUp } = core().sync
-  return finish(await (mode === 'signin' ? signIn : signUp)(email.trim(), password))
+  return finish(await (mode === 'signin' ? signIn : signUp)(email, password))
 }
 
-/** Google hands its tokens to a program that it knows. Without a backend there is none, and the core says so. */
+/** The user chooses the account in the system's browser; a window closed there rejects like any failure. */
 export async function signInWithGoogle(): Promise<SyncState> {
-  return finish(await core().sync.signInWithGoogle('', ''))
+  const { getGoogleTokens, signInWithGoogle: signIn } = core().sync
+  const { idToken, accessToken } = await getGoogleTokens()
+  return finish(await signIn(idToken, accessToken))
 }
