@@ -284,8 +284,6 @@ export class MemoryConnection implements Cloud {
     for (const { check } of this.#watches) check()
   }
 
-  onStall = () => () => {}
-
   async reconnect(): Promise<void> {
     await this.close()
   }

@@ -12,8 +12,12 @@ import {
   type Unsubscribe,
 } from './cloud.ts'
 
-/** A server that is there answers within moments; a connection that died in the computer's sleep never does. */
+/**
+ * A server that is there answers within moments; a connection that died in the computer's sleep never does. On a slow
+ * line a large answer takes longer, so the limit grows with each read that fails.
+ */
 const READ_LIMIT_MS = 10_000
+const LONGEST_READ_LIMIT_MS = 120_000
 const WRITE_LIMIT_MS = 30_000
 
 /** The service takes 500 writes and 10 MiB at once. */
@@ -27,15 +31,13 @@ export interface DocumentConnection {
   close(): void
 }
 
-/** `open` makes a new client for the documents; `stalled` hears of reads that got no answer. */
-export function connectDocuments(
-  library: typeof ClientLibrary,
-  open: () => Firestore,
-  stalled: () => void,
-): DocumentConnection {
+/** `open` makes a new client for the documents. */
+export function connectDocuments(library: typeof ClientLibrary, open: () => Firestore): DocumentConnection {
   let store = open()
   /** Fails everything that waits for an answer: the client drops such work in silence when it ends. */
   const waiting = new Set<(error: Error) => void>()
+  const watches = new Set<{ attach: () => Unsubscribe; stop: Unsubscribe }>()
+  let readLimitMs = READ_LIMIT_MS
 
   function within<T>(limitMs: number, work: Promise<T>, onLimit?: () => void): Promise<T> {
     return new Promise<T>((resolve, reject) => {
@@ -57,6 +59,32 @@ export function connectDocuments(
         resolve(value)
       }, fail)
     })
+  }
+
+  async function reading<T>(work: Promise<T>): Promise<T> {
+    const begun = performance.now()
+    const answer = await within(readLimitMs, work, () => {
+      readLimitMs = Math.min(readLimitMs * 2, LONGEST_READ_LIMIT_MS)
+      void reconnect()
+    })
+    readLimitMs = Math.max(READ_LIMIT_MS, Math.min((performance.now() - begun) * 3, LONGEST_READ_LIMIT_MS))
+    return answer
+  }
+
+  async function reconnect(): Promise<void> {
+    const ended = library.terminate(store)
+    store = open()
+    dropWaiting()
+    for (const watch of watches) watch.stop = watch.attach()
+    await ended
+  }
+
+  function watched(attach: () => Unsubscribe): Unsubscribe {
+    const watch = { attach, stop: attach() }
+    watches.add(watch)
+    return () => {
+      if (watches.delete(watch)) watch.stop()
+    }
   }
 
   const encode = (value: unknown): unknown => {
@@ -133,11 +161,10 @@ export function connectDocuments(
 
   const documents: CloudDocuments = {
     async read(path) {
-      const reading = library.getDocFromServer(library.doc(store, path))
-      return foundOrNull(await within(READ_LIMIT_MS, reading, stalled))
+      return foundOrNull(await reading(library.getDocFromServer(library.doc(store, path))))
     },
     async query(query) {
-      const { docs } = await within(READ_LIMIT_MS, library.getDocsFromServer(build(query)), stalled)
+      const { docs } = await reading(library.getDocsFromServer(build(query)))
       return docs.map(found)
     },
     merge: (path, fields) => commit([{ kind: 'merge', path, fields }]),
@@ -158,7 +185,7 @@ export function connectDocuments(
         ),
       ),
     watchDocument: (path, next, failed, { includeMetadataChanges = false } = {}) =>
-      forgetting(
+      watched(() =>
         library.onSnapshot(
           library.doc(store, path),
           { includeMetadataChanges },
@@ -167,7 +194,7 @@ export function connectDocuments(
         ),
       ),
     watchQuery: (query, next, failed, { includeMetadataChanges = false } = {}) =>
-      forgetting(
+      watched(() =>
         library.onSnapshot(
           build(query),
           { includeMetadataChanges },
@@ -185,17 +212,7 @@ export function connectDocuments(
   const dropWaiting = () => {
     for (const fail of waiting) fail(unreachable())
   }
-  return {
-    documents,
-    async reconnect() {
-      const old = store
-      const ended = library.terminate(old)
-      store = open()
-      dropWaiting()
-      await ended
-    },
-    close: dropWaiting,
-  }
+  return { documents, reconnect, close: dropWaiting }
 }
 
 const isPlainMap = (value: unknown): value is CloudFields =>
@@ -208,15 +225,6 @@ const sourceOf = ({ metadata }: { metadata: { fromCache: boolean; hasPendingWrit
 
 const placeOf = ({ id, fields }: CloudDocument, field?: string) =>
   field && field !== '__name__' ? [fields[field], id] : [id]
-
-/** The library's own function keeps the last answer in memory for as long as someone holds it. */
-function forgetting(stop: Unsubscribe): Unsubscribe {
-  let once: Unsubscribe | null = stop
-  return () => {
-    once?.()
-    once = null
-  }
-}
 
 function* batches(writes: readonly CloudWrite[]): Generator<CloudWrite[]> {
   let batch: CloudWrite[] = []

@@ -84,12 +84,16 @@ export function connectIdentity(
   let isAdopting = false
 
   const currentUser = () => auth.currentUser && asCloudUser(auth.currentUser)
+  let announced = 'null'
+  /** The library tells of changes some moments later than the operation that made them has ended. */
   const announce = () => {
-    if (!isAdopting) for (const listener of userListeners) listener(currentUser())
+    const user = currentUser()
+    if (isAdopting || JSON.stringify(user) === announced) return
+    announced = JSON.stringify(user)
+    for (const listener of userListeners) listener(user)
   }
-  let isReady = false
   const ready = auth.authStateReady().then(() => {
-    isReady = true
+    announce()
     library.onAuthStateChanged(auth, announce)
   })
 
@@ -104,7 +108,12 @@ export function connectIdentity(
       throw asCloudError(error)
     }
   }
-  const signInBy = (work: () => Promise<{ user: User }>) => attempt(async () => asCloudUser((await work()).user))
+  const signInBy = (work: () => Promise<{ user: User }>) =>
+    attempt(async () => {
+      const { user } = await work()
+      announce()
+      return asCloudUser(user)
+    })
   const prove = async (user: User, password: string) => {
     await library.reauthenticateWithCredential(user, library.EmailAuthProvider.credential(user.email ?? '', password))
   }
@@ -115,7 +124,7 @@ export function connectIdentity(
     },
     onUser(listener) {
       userListeners.add(listener)
-      if (isReady) queueMicrotask(() => userListeners.has(listener) && listener(currentUser()))
+      listener(currentUser())
       return () => userListeners.delete(listener)
     },
     onRefreshToken: (listener) => library.onIdTokenChanged(auth, (user) => user && listener(user.refreshToken)),
@@ -166,7 +175,11 @@ export function connectIdentity(
         await library.updatePassword(user, newPassword)
       }),
     reauthenticate: (password) => attempt(() => prove(signedIn(), password)),
-    signOut: () => attempt(() => library.signOut(auth)),
+    signOut: () =>
+      attempt(async () => {
+        await library.signOut(auth)
+        announce()
+      }),
     idToken: ({ refresh = false } = {}) => attempt(() => signedIn().getIdToken(refresh)),
   }
   return { identity, ready }

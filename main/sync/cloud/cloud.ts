@@ -129,7 +129,7 @@ export interface StoredAccount {
 
 export interface CloudIdentity {
   readonly user: CloudUser | null
-  /** Called at once when the kept sign-in has been read, then at every change of who is signed in. */
+  /** Called at once, then at every change of who is signed in, before the operation that makes it resolves. */
   onUser(listener: (user: CloudUser | null) => void): Unsubscribe
   /** The credential that signs in again at the next start, whenever it is new. */
   onRefreshToken(listener: (refreshToken: string) => void): Unsubscribe
@@ -171,9 +171,10 @@ export interface Cloud {
   readonly objects: CloudObjects
   /** Calls a function of the backend; `Answer` is what its contract promises, callers check what they use. */
   call<Answer = unknown>(name: string, data?: unknown): Promise<Answer>
-  /** Lets go of a connection that may be dead: what is open fails as "unavailable", and listeners must be attached anew. */
+  /**
+   * Lets go of a connection that may be dead, as after sleep: what waits fails as "unavailable", and every listener
+   * begins again with a first snapshot. Happens by itself when reads get no answer.
+   */
   reconnect(): Promise<void>
-  /** Tells of reads that got no answer for ten seconds: the connection may be dead, and `reconnect` helps. */
-  onStall(listener: () => void): Unsubscribe
   close(): Promise<void>
 }

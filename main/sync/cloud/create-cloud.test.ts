@@ -113,6 +113,9 @@ describe('a connection that died in sleep', () => {
     const device = await standIn.client('ada@example.com', { wire })
     const path = `${home}/after/sleep`
     await device.documents.merge(path, { a: 1 })
+    const seen: unknown[] = []
+    device.documents.watchDocument(path, ({ document }) => seen.push(document?.fields.a), vi.fn())
+    await vi.waitFor(() => expect(seen).toEqual([1]))
     wire.silence()
     const lost = device.documents.merge(path, { a: 2 })
     const unanswered = device.documents.read(path)
@@ -122,8 +125,8 @@ describe('a connection that died in sleep', () => {
       device.reconnect(),
     ])
     expect(await device.documents.read(path)).toMatchObject({ fields: { a: 1 } })
-    await device.documents.merge(path, { a: 3 })
-    expect(standIn.fields(path)).toEqual({ a: 3 })
+    await cloud.documents.merge(path, { a: 3 })
+    await vi.waitFor(() => expect(seen.at(-1)).toBe(3))
   })
 })
 

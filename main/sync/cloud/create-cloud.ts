@@ -36,18 +36,13 @@ export async function createCloud({
     },
     kept,
   )
-  const stallListeners = new Set<() => void>()
-  const connection = connectDocuments(
-    library,
-    () => {
-      // Documents that nobody listens to are let go of at once: the history would fill the memory.
-      const localCache = library.memoryLocalCache({ garbageCollector: library.memoryEagerGarbageCollector() })
-      const documents = library.initializeFirestore(app, { localCache, ignoreUndefinedProperties: true })
-      if (standIn) library.connectFirestoreEmulator(documents, host, Number(port))
-      return documents
-    },
-    () => stallListeners.forEach((listener) => listener()),
-  )
+  const connection = connectDocuments(library, () => {
+    // Documents that nobody listens to are let go of at once: the history would fill the memory.
+    const localCache = library.memoryLocalCache({ garbageCollector: library.memoryEagerGarbageCollector() })
+    const documents = library.initializeFirestore(app, { localCache, ignoreUndefinedProperties: true })
+    if (standIn) library.connectFirestoreEmulator(documents, host, Number(port))
+    return documents
+  })
   const storage = library.getStorage(app)
   if (standIn) library.connectStorageEmulator(storage, host, Number(port))
   await ready
@@ -65,10 +60,6 @@ export async function createCloud({
       }
     },
     reconnect: connection.reconnect,
-    onStall(listener) {
-      stallListeners.add(listener)
-      return () => stallListeners.delete(listener)
-    },
     async close() {
       connection.close()
       await library.deleteApp(app)
