@@ -9,7 +9,7 @@ import * as reads from './clips/clip-reads.ts'
 import { backfillMediaFlags } from './clips/media-flags.ts'
 import * as records from './clips/clip-records.ts'
 import * as updates from './clips/clip-updates.ts'
-import { knownPictureHash, separatePictures } from './clips/picture-hashes.ts'
+import { exactHash, knownPictureHash, separatePictures } from './clips/picture-hashes.ts'
 import { findSamePicture } from './clips/same-picture.ts'
 import { seedSystemCollections } from './collections/collection-seeds.ts'
 import * as collections from './collections/collections.ts'
@@ -87,6 +87,7 @@ export class ClipboardDatabase {
   readonly receiveClip = this.on(upserts.receiveClip)
   readonly findSamePicture = this.on(findSamePicture)
   readonly knownPictureHash = this.on(knownPictureHash)
+  readonly exactHash = this.on(exactHash)
   readonly bumpItem = this.on(upserts.bumpItem)
   readonly duplicateItem = this.on(duplicateItem)
   readonly setItemMetadata = this.on(updates.setItemMetadata)

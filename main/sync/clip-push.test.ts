@@ -156,6 +156,25 @@ it('writes nothing readable into an encrypted account', async () => {
   expect(clips()).toHaveLength(1)
 })
 
+it('never joins pictures that only look alike', async () => {
+  const [a, b] = [device(), device()]
+  const hash = 'dhash:0000000000000000'
+  const page = async (shade: number) => {
+    const picture = sharp({ create: { width: 9, height: 9, channels: 3, background: { r: shade, g: 255, b: 255 } } })
+    return `data:image/png;base64,${(await picture.png().toBuffer()).toString('base64')}`
+  }
+  for (const [on, content] of [
+    [a, await page(255)],
+    [b, await page(254)],
+  ] as const) {
+    Object.assign(on.context, { memberships: { pushMembership: vi.fn() } })
+    const clip = on.library.upsertItem({ type: 'image', hash, content })
+    await on.pushNow(clip)
+    expect(on.library.getHashForId(clip.id)).not.toBe(hash)
+  }
+  expect(new Set(clips().map(({ content }) => content)).size).toBe(2)
+})
+
 it('puts a large picture beside the documents, and waits when that fails for the moment', async () => {
   const a = device()
   const noise = randomBytes(200 * 200 * 3)

@@ -2,6 +2,7 @@ import { isDeepStrictEqual } from 'node:util'
 import type { ClipboardItem } from '../../packages/shared/clip.ts'
 import { readClipDocument, withoutLocalMetadata } from '../../packages/shared/cloud-clip-document.ts'
 import { mergeSensitiveIntoCloudMetadata } from '../../packages/shared/cloud-envelope.ts'
+import { isLookAlikeKey } from '../../packages/shared/image-identity.ts'
 import { clipContentEventAt, clipShelfRecency } from '../../packages/shared/shelf-rules.ts'
 import type { SyncState } from '../../packages/shared/sync-records.ts'
 import { track } from '../core/analytics.ts'
@@ -159,6 +160,7 @@ export function createClipPush(context: SyncContext): ClipPush {
   /** Writes what was found out about a clip. Returns whether the whole clip has to be written instead. */
   async function writeMetadata(uid: string, clip: ClipboardItem, force: boolean): Promise<boolean> {
     const { documents } = session.cloud!
+    if (isLookAlikeKey(clip.hash)) return true
     const clipId = (await reservations.find(documents, uid, clip.hash)) ?? clip.id
     const path = `${clipsOf(uid)}/${clipId}`
     const document = await documents.read(path)

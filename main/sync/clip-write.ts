@@ -1,5 +1,6 @@
 import type { ClipboardItem } from '../../packages/shared/clip.ts'
 import type { CloudClipboardDocument } from '../../packages/shared/cloud-clip-document.ts'
+import { isLookAlikeKey } from '../../packages/shared/image-identity.ts'
 import { clipContentEventAt, clipShelfRecency } from '../../packages/shared/shelf-rules.ts'
 import { makeThumbnail, prepareFullResPng } from '../capture/files/thumbnails.ts'
 import { LARGE_CONTENT_THRESHOLD } from '../core/configuration.ts'
@@ -183,14 +184,23 @@ export function createClipWrite(context: SyncContext, reservations: Reservations
     return { ...item, metadata: { ...item.metadata, transferPending: false } }
   }
 
+  /** A picture of an older version shares its hash with others that look like it. Its collections go with the new one. */
+  function withExactHash(clip: ClipboardItem): ClipboardItem {
+    const hash = context.library.exactHash(clip.id) ?? clip.hash
+    for (const member of context.library.getManualMemberships())
+      if (member.hash === hash) void context.memberships.pushMembership(member.collectionId, hash, member.sortOrder)
+    return { ...clip, hash }
+  }
+
   /** Returns without a write when there is nothing that the account may have. */
-  return async function writeItemToCloudNow(given: ClipboardItem, allowHandoff = false): Promise<void> {
+  return async function writeItemToCloudNow(asked: ClipboardItem, allowHandoff = false): Promise<void> {
     const { cloud, user } = session
-    if (!cloud || !user || isRecoveryCodeClip(given.metadata)) return
+    if (!cloud || !user || isRecoveryCodeClip(asked.metadata)) return
     const { uid } = user
     if (needsKey(context, uid)) throw new E2eeLockedWriteError()
 
     const { documents } = cloud
+    const given = isLookAlikeKey(asked.hash) ? withExactHash(asked) : asked
     const [found] = await findClipDocuments(documents, uid, given.hash, 1)
     const judgement = judgeWrite(given, found)
     if (!judgement) return

@@ -1,5 +1,5 @@
 import { readClipDocument, type CloudClipboardDocument } from '../../packages/shared/cloud-clip-document.ts'
-import { parseImageDhash } from '../../packages/shared/image-identity.ts'
+import { isLookAlikeKey } from '../../packages/shared/image-identity.ts'
 import type { RecentlyDeletedItem } from '../../packages/shared/search-filters.ts'
 import { clipContentEventAt } from '../../packages/shared/shelf-rules.ts'
 import { getDeviceId } from '../core/device-identity.ts'
@@ -12,6 +12,7 @@ import {
 } from '../core/pending-operations.ts'
 import { isBlockedWriteError } from '../crypto/blocked-writes.ts'
 import { decryptCloudRow } from '../crypto/cloud-documents.ts'
+import { writeWhatIsAllowed } from './allowed-writes.ts'
 import { clipsOf, findClipDocuments, keyFor } from './clip-documents.ts'
 import {
   SERVER_TIME,
@@ -21,7 +22,7 @@ import {
   type CloudWrite,
 } from './cloud/cloud.ts'
 import { runningSync, type CloudDeletion, type SyncContext } from './sync-context.ts'
-import { isConnectionLoss, shownText, withSyncTimeout } from './sync-errors.ts'
+import { isConnectionLoss, shownText } from './sync-errors.ts'
 import { waitingAccount } from './waiting-account.ts'
 
 const LIST_MAX = 300
@@ -29,7 +30,6 @@ const PAGE = 300
 /** Clips that are deleted in the cloud side by side. */
 const DELETES_AT_ONCE = 25
 const PURGE_BATCH = 50
-const RESTORE_BATCH_LIMIT_MS = 30_000
 /** A deletion this fresh is for every copy of the content, however another device's clock goes. */
 const JUST_NOW_MS = 5_000
 /** Storage lists and deletes one object a request. */
@@ -37,9 +37,6 @@ const OBJECT_REQUESTS = 8
 
 /** The cloud tells of them again within seconds. */
 const OWN_TOMBSTONES = 5000
-
-/** Different pictures of older versions share such a hash: it says nothing of other documents. */
-const isLookAlikeKey = (hash: string) => parseImageDhash(hash) !== null
 
 class ClipUnavailableError extends Error {
   readonly code = 'clip-unavailable'
@@ -89,6 +86,7 @@ export function createCloudDeletion(context: SyncContext): CloudDeletion {
     return { userId: user.uid, documents: cloud.documents, clips: clipsOf(user.uid) }
   }
 
+  /** Different pictures of older versions share a look-alike key: it says nothing of other documents. */
   async function documentsOf(documents: CloudDocuments, userId: string, clipId: string, hash?: string | null) {
     const ofHash = async (wanted: string) =>
       isLookAlikeKey(wanted) ? [] : findClipDocuments(documents, userId, wanted)
@@ -232,21 +230,12 @@ export function createCloudDeletion(context: SyncContext): CloudDeletion {
     let restored = 0
     let failed = 0
     for await (const page of deletedPages(documents, userId)) {
-      const paths = page.filter((document) => holdsClip(readClipDocument(document))).map(({ path }) => path)
-      const writes = paths.map((path): CloudWrite => ({ kind: 'update', path, fields }))
-      restored += paths.length
-      try {
-        await withSyncTimeout(documents.writeAll(writes), RESTORE_BATCH_LIMIT_MS, 'restore-all batch')
-      } catch (error) {
-        if (isConnectionLoss(error)) throw error
-        // The account refuses one of them, or one is gone: the others come back one by one.
-        for (const path of paths)
-          await documents.update(path, fields).catch((refusal: unknown) => {
-            if (isConnectionLoss(refusal)) throw refusal
-            restored--
-            failed++
-          })
-      }
+      const writes = page
+        .filter((document) => holdsClip(readClipDocument(document)))
+        .map(({ path }): CloudWrite => ({ kind: 'update', path, fields }))
+      const refused = await writeWhatIsAllowed(documents, writes, 'restore-all batch')
+      restored += writes.length - refused.length
+      failed += refused.length
     }
     return { restored, failed }
   }

@@ -7,7 +7,7 @@ import { IMAGE_DHASH_PREFIX, isLookAlikeKey } from '../../../packages/shared/ima
 import { computeClipHash, computeClipHashFromBytes } from '../../core/content-hash.ts'
 import { dataUrlBytes } from '../../core/pictures.ts'
 import { contentOf } from '../store/clip-content.ts'
-import { STORED_COLUMNS, updateClip, type StoredClip } from '../store/clip-table.ts'
+import { clipRow, STORED_COLUMNS, updateClip, type StoredClip } from '../store/clip-table.ts'
 import { startPass } from '../store/slices.ts'
 import type { Store } from '../store/store.ts'
 import { parseMetadata } from './clip-records.ts'
@@ -57,19 +57,31 @@ export function* giveOwnHashes(store: Store): Generator<void, void> {
     GROUP BY hash HAVING count(*) > 1`)
   for (const { hash } of shared) {
     for (const row of clipsOfHash(store, hash).slice(1)) {
-      const picture = dataUrlBytes(contentOf(store, row.id))
-      const { imagePath } = parseMetadata(store, row.metadata)
-      const own = ownHash(row.id, picture ?? readImageFile(store, imagePath))
-      updateClip(store, row.id, { hash: own })
-      // Nothing tells which of them was put into a collection: all of them stay there.
-      store.run(
-        `INSERT OR IGNORE INTO collection_items (collection_id, item_hash, sort_order, title, preview, item_type, device_name)
-         SELECT collection_id, ?, sort_order, title, preview, item_type, device_name FROM collection_items
-         WHERE item_hash = ?`,
-        own,
-        hash,
-      )
+      giveOwnHash(store, row)
       yield
     }
   }
+}
+
+function giveOwnHash(store: Store, row: StoredClip): string {
+  const picture = dataUrlBytes(contentOf(store, row.id))
+  const { imagePath } = parseMetadata(store, row.metadata)
+  const own = ownHash(row.id, picture ?? readImageFile(store, imagePath))
+  updateClip(store, row.id, { hash: own })
+  // Nothing tells which of them was put into a collection: all of them stay there.
+  store.run(
+    `INSERT OR IGNORE INTO collection_items (collection_id, item_hash, sort_order, title, preview, item_type, device_name)
+     SELECT collection_id, ?, sort_order, title, preview, item_type, device_name FROM collection_items
+     WHERE item_hash = ?`,
+    own,
+    row.hash,
+  )
+  return own
+}
+
+/** The hash by which other devices may know a clip. In the account a look-alike key would join different pictures. */
+export function exactHash(store: Store, id: string): string | null {
+  const row = clipRow(store, id)
+  if (!row) return null
+  return isLookAlikeKey(row.hash) ? store.transaction(() => giveOwnHash(store, row)) : row.hash
 }

@@ -1,0 +1,80 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { textClip } from '../../test/library-fixture.ts'
+import { MemoryCloud } from '../../test/memory-cloud.ts'
+import { syncDevice } from '../../test/sync-device.ts'
+import { getPendingHistoryClear, getPendingHistoryClearCursor } from '../core/pending-operations.ts'
+import { getClearSeen } from '../core/sync-progress.ts'
+import { createCloudDeletion } from './cloud-deletion.ts'
+import { createCloudHistoryClear } from './cloud-history-clear.ts'
+
+let cloud: MemoryCloud
+let device: ReturnType<typeof syncDevice>
+let clear: ReturnType<typeof createCloudHistoryClear>
+const path = (id: string) => `users/ann/clipboard/${id}`
+const put = (id: string, fields = {}) =>
+  cloud.apply([{ kind: 'set', path: path(id), fields: { id, hash: id, updatedAt: 1000, ...fields } }])
+const deleted = () => cloud.in('users/ann/clipboard').filter(({ fields }) => fields.deletedAt)
+
+beforeEach(() => {
+  cloud = new MemoryCloud()
+  device = syncDevice(cloud)
+  Object.assign(device.context, {
+    deletion: createCloudDeletion(device.context),
+    files: { forgetAllFiles: vi.fn(async () => {}) },
+  })
+  clear = createCloudHistoryClear(device.context)
+  vi.spyOn(console, 'warn').mockReturnValue()
+})
+afterEach(() => device.remove())
+
+it('marks the clips of the account, and names those that are refused or gone', async () => {
+  for (let i = 0; i < 510; i++) put(`c${i}`)
+  const clips = await device.on(() => clear.listClearableClips())
+  expect(clips).toHaveLength(510)
+  expect(clips[0]).toEqual({
+    id: 'c0',
+    hash: 'c0',
+    deletedAt: null,
+    isPinned: false,
+    isFavorite: false,
+    updatedAt: 1000,
+  })
+  cloud.refuse = (operation, at) => (operation === 'write' && at === path('c9') ? 'permission-denied' : null)
+  cloud.apply([{ kind: 'delete', path: path('c500') }])
+  const { failedIds } = await device.on(() =>
+    clear.tombstoneClips(
+      clips.map(({ id }) => id),
+      5000,
+    ),
+  )
+  expect(failedIds.toSorted()).toEqual(['c500', 'c9'])
+  expect(deleted()).toHaveLength(508)
+
+  device.connection.isOffline = true
+  await expect(clear.tombstoneClips(['c9'], 6000)).rejects.toMatchObject({ code: 'unavailable' })
+})
+
+it('finishes a clear that could not reach the cloud, and spares what has been kept or used since', async () => {
+  const here = device.library.upsertItem(textClip('live here'))
+  put('old')
+  put('pinned', { isPinned: true })
+  put('its-twin', { hash: 'pinned' })
+  put('later', { updatedAt: 9000 })
+  put('here', { hash: here.hash })
+  device.on(() => clear.queueHistoryClear(5000))
+  await device.on(() => clear.retryPendingHistoryClear('ann', 5000))
+  expect(deleted()).toMatchObject([{ id: 'old', fields: { deletedAt: 5000 } }])
+  expect(device.on(() => getPendingHistoryClearCursor('ann'))).toBe('old')
+  device.on(() => clear.unqueueHistoryClear(4000))
+  expect(device.on(() => getPendingHistoryClear('ann'))).toBe(5000)
+})
+
+it('wipes the account and tells the other devices, but not this one', async () => {
+  for (let i = 0; i < 410; i++) put(`c${i}`)
+  const file = device.library.upsertItem({ type: 'file', content: '["/a"]', metadata: { files: [{ name: 'a' }] } })
+  await device.on(() => clear.clearCloudHistory())
+  expect(cloud.in('users/ann/clipboard')).toEqual([])
+  const { clearedAt } = cloud.fields('users/ann/config/history')!
+  expect(device.on(() => getClearSeen('ann'))).toBe(clearedAt)
+  expect(device.library.getItem(file.id)?.metadata.files).toBeUndefined()
+})

@@ -1,0 +1,154 @@
+import { readClipDocument } from '../../packages/shared/cloud-clip-document.ts'
+import { getDeviceId } from '../core/device-identity.ts'
+import {
+  clearPendingHistoryClear,
+  getPendingHistoryClearCursor,
+  setPendingHistoryClear,
+  setPendingHistoryClearCursor,
+} from '../core/pending-operations.ts'
+import { setClearSeen } from '../core/sync-progress.ts'
+import { writeWhatIsAllowed } from './allowed-writes.ts'
+import type { ClearableClip } from './clear-history.ts'
+import { clipsOf } from './clip-documents.ts'
+import { SERVER_TIME, type CloudDocuments, type CloudWrite } from './cloud/cloud.ts'
+import { runningSync, type CloudHistoryClear, type SyncContext } from './sync-context.ts'
+import { shownText, withSyncTimeout } from './sync-errors.ts'
+
+const HISTORY_CLEAR_PAGE = 500
+const PAGE_LIMIT_MS = 20_000
+const HISTORY_CLEAR_BATCH = 400
+
+/** Whether a clear that reaches the cloud late still holds for a clip. */
+export function shouldTombstoneOnClear(
+  { deletedAt, isPinned, isFavorite, hash, updatedAt }: ClearableClip,
+  { clearedAt, keptHashes }: { clearedAt: number; keptHashes: ReadonlySet<string | null> },
+): boolean {
+  if (deletedAt !== null || isPinned || isFavorite) return false
+  return !(hash && keptHashes.has(hash)) && (updatedAt ?? 0) <= clearedAt
+}
+
+/** The account's part of Clear history. */
+export function createCloudHistoryClear(context: SyncContext): CloudHistoryClear {
+  const { library, published, session } = context
+
+  function running() {
+    const running = runningSync(context)
+    if (!running) throw new Error('Sign in and turn on Cloud sync first.')
+    return { userId: running.userId, documents: running.cloud.documents }
+  }
+
+  async function listClips(documents: CloudDocuments, userId: string, label: string): Promise<ClearableClip[]> {
+    const clips: ClearableClip[] = []
+    for (let startAfter: string | undefined; ;) {
+      const page = await withSyncTimeout(
+        documents.query({
+          collection: clipsOf(userId),
+          orderBy: ['__name__', 'asc'],
+          limit: HISTORY_CLEAR_PAGE,
+          startAfter,
+        }),
+        PAGE_LIMIT_MS,
+        label,
+      )
+      for (const document of page) {
+        const { id, hash, deletedAt, isPinned, isFavorite, updatedAt } = readClipDocument(document)
+        clips.push({ id, hash: hash || null, deletedAt, isPinned, isFavorite, updatedAt: updatedAt || null })
+      }
+      if (page.length < HISTORY_CLEAR_PAGE) return clips
+      startAfter = page.at(-1)!.id
+    }
+  }
+
+  async function tombstone(
+    { documents, userId }: ReturnType<typeof running>,
+    ids: readonly string[],
+    at: number,
+    finished?: (lastId: string) => void,
+  ): Promise<string[]> {
+    const failedIds: string[] = []
+    context.deletion.rememberOwnClear(at)
+    for (let from = 0; from < ids.length; from += HISTORY_CLEAR_BATCH) {
+      const batch = ids.slice(from, from + HISTORY_CLEAR_BATCH)
+      const writes = batch.map((id): CloudWrite => ({
+        // A clip erased meanwhile must not come back as an empty document.
+        kind: 'update',
+        path: `${clipsOf(userId)}/${id}`,
+        fields: { deletedAt: at, updatedAt: at, syncedAt: SERVER_TIME },
+      }))
+      const refused = await writeWhatIsAllowed(documents, writes, 'clear-history batch')
+      failedIds.push(...refused.map((path) => path.slice(path.lastIndexOf('/') + 1)))
+      finished?.(batch.at(-1)!)
+    }
+    return failedIds
+  }
+
+  /** The copies kept here are often the only ones left: they stay, and go up anew with their clips. */
+  async function forgetUploads(): Promise<void> {
+    for await (const { id, metadata } of library.eachFileItem())
+      if (metadata.files) library.mergeItemMetadata(id, { files: undefined })
+  }
+
+  /** Files go before the documents that name them: what a quit leaves over can be erased again. */
+  async function wipe(documents: CloudDocuments, userId: string): Promise<void> {
+    for (;;) {
+      const page = await documents.query({ collection: clipsOf(userId), limit: HISTORY_CLEAR_BATCH })
+      const clips = page.map((document) => readClipDocument(document))
+      await Promise.all(
+        clips
+          .filter(({ type, storagePath }) => type === 'file' || storagePath)
+          .map(({ id }) => context.deletion.deleteStorageForClip(userId, id)),
+      )
+      await documents.writeAll(page.map(({ path }) => ({ kind: 'delete', path })))
+      if (page.length < HISTORY_CLEAR_BATCH) return
+    }
+  }
+
+  return {
+    async listClearableClips() {
+      const { userId, documents } = running()
+      return listClips(documents, userId, 'clear-history list')
+    },
+    tombstoneClips: async (ids, at) => ({ failedIds: await tombstone(running(), ids, at) }),
+
+    queueHistoryClear(at) {
+      if (session.user) setPendingHistoryClear(session.user.uid, at)
+    },
+    unqueueHistoryClear(at) {
+      if (session.user) clearPendingHistoryClear(session.user.uid, at)
+    },
+
+    async retryPendingHistoryClear(userId, clearedAt) {
+      const account = running()
+      const clips = await listClips(account.documents, userId, 'clear-history retry list')
+      // What is pinned anywhere, or live on this computer now, stays in all its documents.
+      const isKept = (clip: ClearableClip) => clip.deletedAt === null && (clip.isPinned || clip.isFavorite)
+      const local = await library.listLiveClipFlags()
+      const keptHashes = new Set([...clips.filter(isKept), ...local].map(({ hash }) => hash))
+      const done = getPendingHistoryClearCursor(userId) ?? ''
+      const ids = clips
+        .filter((clip) => clip.id > done && shouldTombstoneOnClear(clip, { clearedAt, keptHashes }))
+        .map(({ id }) => id)
+      const refused = await tombstone(account, ids, clearedAt, (lastId) => setPendingHistoryClearCursor(userId, lastId))
+      if (refused.length > 0) console.warn(`[sync] ${refused.length} clips refused the history-clear tombstone`)
+    },
+
+    async clearCloudHistory() {
+      const { cloud, user } = session
+      if (!cloud || !user) return
+      try {
+        await wipe(cloud.documents, user.uid)
+        await context.files.forgetAllFiles()
+        await forgetUploads()
+        const clearedAt = Date.now()
+        setClearSeen(user.uid, clearedAt)
+        await cloud.documents.merge(`users/${user.uid}/config/history`, {
+          clearedAt,
+          deviceId: getDeviceId(),
+          syncedAt: SERVER_TIME,
+        })
+      } catch (error) {
+        published.emitState({ status: 'error', error: shownText(error, 'Cloud clear failed') })
+      }
+    },
+  }
+}
