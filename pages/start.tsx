@@ -2,6 +2,7 @@ import { createRoot } from 'react-dom/client'
 import { getVellumateAPI, reportRendererError } from './bridge/vellumate.ts'
 import { MAX_STACK_LENGTH } from './error-boundary.tsx'
 import { Root } from './root.tsx'
+import { followKeys } from './ui/own-keys.ts'
 import './ui/base.css'
 
 function reportReason(reason: unknown, source: 'error' | 'unhandledrejection') {
@@ -25,6 +26,8 @@ const reportDrawing = (source: string, fatal: boolean) => (error: unknown, info:
 export function pageStartup(root: HTMLElement) {
   window.addEventListener('error', (event) => reportReason(event.error ?? event.message, 'error'))
   window.addEventListener('unhandledrejection', (event) => reportReason(event.reason, 'unhandledrejection'))
+
+  followKeys()
 
   const app = getVellumateAPI()?.app
   const page = document.documentElement.dataset

@@ -4,6 +4,7 @@ import type { SettingsGroup, SettingsGroupId } from '../../packages/shared/setti
 import { SETTINGS_GROUPS } from '../../packages/shared/settings-catalogue/settings-groups.ts'
 import type { SettingsSearchResult } from '../../packages/shared/settings-catalogue/settings-search.ts'
 import { Button } from '../ui/button.tsx'
+import { pressedLetter } from '../ui/pressed-letter.ts'
 import { isMacPlatform } from '../ui/shortcut-labels.ts'
 import { GroupPane } from './group-pane.tsx'
 import { SettingGlyph } from './setting-glyph.tsx'
@@ -74,8 +75,9 @@ function GroupTabs({ groups, hidden }: GroupTabsProps) {
 function useFindKey(find: () => void) {
   useEffect(() => {
     const onKeyDown = (event: globalThis.KeyboardEvent) => {
-      const { metaKey, ctrlKey, altKey, code } = event
-      const isFind = code === 'KeyF' && !altKey && (isMacPlatform ? metaKey && !ctrlKey : ctrlKey && !metaKey)
+      const { metaKey, ctrlKey, altKey } = event
+      const isFind =
+        pressedLetter(event) === 'f' && !altKey && (isMacPlatform ? metaKey && !ctrlKey : ctrlKey && !metaKey)
       if (!isFind) return
       event.preventDefault()
       find()

@@ -282,3 +282,23 @@ it('shows a tray icon whose menu can be picked from', async () => {
   await soon(() => expect(picked).toEqual(['first']))
   await desktop.menus.destroyTray()
 })
+
+it('holds a shortcut on keyboards of every script, also when the layout changes', async () => {
+  const V = '55'
+  const pressed: string[] = []
+  desktop.shortcuts.on('pressed', (accelerator) => pressed.push(accelerator))
+  const press = () =>
+    display.run('xdotool', 'keydown', 'ctrl', 'keydown', 'shift', 'key', V, 'keyup', 'shift', 'keyup', 'ctrl')
+  await display.run('setxkbmap', 'ru,us')
+  expect(await desktop.shortcuts.register('CommandOrControl+Shift+V')).toBe(true)
+  for (const layout of ['ru,us', 'us', 'gr,us', 'de']) {
+    await display.run('setxkbmap', layout)
+    const before = pressed.length
+    await soon(async () => {
+      await press()
+      expect(pressed.length).toBeGreaterThan(before)
+    })
+  }
+  await desktop.shortcuts.unregister(['CommandOrControl+Shift+V'])
+  await display.run('setxkbmap', 'us')
+})

@@ -28,7 +28,7 @@ test('types every example twice and then rests', () => {
   for (const example of EXAMPLES) expect(frames.filter(({ typed }) => typed === example)).toHaveLength(2)
 })
 
-const NONE = { ctrlKey: false, metaKey: false, altKey: false, shiftKey: false, repeat: false }
+const NONE = { code: '', ctrlKey: false, metaKey: false, altKey: false, shiftKey: false, repeat: false }
 const ctrl = { ctrlKey: true }
 const command = { metaKey: true }
 
@@ -51,6 +51,11 @@ test.each<[key: string, held: Partial<ShelfKey>, onShelf: string | null, inSearc
   ['p', command, null, null],
   ['D', { ...ctrl, shiftKey: true }, null, null],
   ['f', command, 'find', 'find'],
+  // Another script, and a Latin keyboard on which the letter lies elsewhere.
+  ['с', { ...ctrl, code: 'KeyC' }, 'copy', null],
+  ['з', { ...ctrl, code: 'KeyP' }, 'toggle-pin', 'toggle-pin'],
+  ['z', { ...ctrl, code: 'KeyY' }, 'undo-delete', null],
+  ['y', { ...ctrl, code: 'KeyZ' }, null, null],
 ])('%s with %o', (key, held, onShelf, inSearch) => {
   const action = (search: boolean) =>
     shelfActionOf({ ...NONE, ...held, key }, { inSearch: search, isVertical: false })?.do ?? null

@@ -8,6 +8,7 @@ import { requestAskAi } from '../ai/ask-ai.ts'
 import { isCaptureGhost } from '../../store/capture-placeholder.ts'
 import { copyClip, copyTogether, showAsUsed, writeTogether } from '../clips/clip-commands.ts'
 import { copyFeedback } from '../clips/copy-feedback.ts'
+import { isHeldDown } from '../../ui/own-keys.ts'
 import { followFocusOrigin, isFocusByPointer } from '../../ui/focus-origin.ts'
 import { waitForLoadedQuery, waitForShelf } from '../clips/loaded-query.ts'
 import { deleteWithUndo, undoDelete } from '../clips/pending-delete.ts'
@@ -196,7 +197,9 @@ export function useKeyboardNavigation() {
       const isTextField = event.target instanceof Element && event.target.matches('input, textarea, [contenteditable]')
       if ((isTextField && !inSearch) || (!inSearch && isForControl(event))) return
 
-      const action = shelfActionOf(event, { inSearch, isVertical: isSidebar(store.getState()) })
+      const { key, code, ctrlKey, metaKey, altKey, shiftKey } = event
+      const press = { key, code, ctrlKey, metaKey, altKey, shiftKey, repeat: isHeldDown(event) }
+      const action = shelfActionOf(press, { inSearch, isVertical: isSidebar(store.getState()) })
       if (!action) return
       if (MOVING_KEYS.has(event.key)) setRevealSensitive(true)
       if (run(action, searchRef.current)) event.preventDefault()

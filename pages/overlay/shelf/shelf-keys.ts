@@ -1,10 +1,14 @@
+import { pressedLetter } from '../../ui/pressed-letter.ts'
+
 /** The parts of a key press that decide what it does. */
 export interface ShelfKey {
   key: string
+  code: string
   ctrlKey: boolean
   metaKey: boolean
   altKey: boolean
   shiftKey: boolean
+  /** The key is held down. */
   repeat: boolean
 }
 
@@ -40,7 +44,7 @@ export const MOVING_KEYS: ReadonlySet<string> = new Set([
 export function shelfActionOf(press: ShelfKey, { inSearch, isVertical }: ShelfKeyContext): ShelfAction | null {
   const { key, ctrlKey, metaKey, altKey, shiftKey, repeat } = press
   const mod = ctrlKey || metaKey
-  const letter = key.toLowerCase()
+  const letter = pressedLetter(press)
   const page = isVertical ? PAGE_STEP.vertical : PAGE_STEP.horizontal
 
   switch (key) {
@@ -73,10 +77,10 @@ export function shelfActionOf(press: ShelfKey, { inSearch, isVertical }: ShelfKe
   if (mod && letter === 'c' && !inSearch) return { do: shiftKey ? 'copy-plain' : 'copy' }
   if ((key === 'Delete' || (key === 'Backspace' && mod)) && !inSearch) return { do: 'delete' }
   if (mod && !shiftKey && !altKey && letter === 'z' && !inSearch) return { do: 'undo-delete' }
-  if (ctrlKey && !metaKey && !altKey) {
-    if (key === 'd') return { do: 'duplicate' }
-    if (key === 'p') return { do: 'toggle-pin' }
-    if (key === 's') return { do: 'toggle-favorite' }
+  if (ctrlKey && !metaKey && !altKey && !shiftKey) {
+    if (letter === 'd') return { do: 'duplicate' }
+    if (letter === 'p') return { do: 'toggle-pin' }
+    if (letter === 's') return { do: 'toggle-favorite' }
   }
   return key.length === 1 && !mod && !altKey && !inSearch ? { do: 'type' } : null
 }

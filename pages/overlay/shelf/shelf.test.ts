@@ -81,6 +81,38 @@ describe('keyboard alone', () => {
     await close()
   })
 
+  test('a first press that the web view takes for a repeat counts, a key held down does not', async () => {
+    const { page, core, close } = await openShelf()
+    const pressAgain = () =>
+      page.evaluate(() => {
+        const press = { key: 'Enter', code: 'Enter', repeat: true, bubbles: true, cancelable: true }
+        document.body.dispatchEvent(new KeyboardEvent('keydown', press))
+      })
+    await pressAgain()
+    await expect.poll(() => core.callsOf('clipboard:paste')).toHaveLength(1)
+    await pressAgain()
+    await page.waitForTimeout(100)
+    expect(core.callsOf('clipboard:paste')).toHaveLength(1)
+    await close()
+  })
+
+  test('Ctrl+C without a selection leaves the clipboard alone while a list is open', async () => {
+    const { page, press, close } = await openShelf()
+    await page
+      .getByRole('button', { name: /shortcuts/i })
+      .first()
+      .click()
+    const wasKept = page.evaluate(
+      () =>
+        new Promise((resolve) =>
+          addEventListener('keydown', (event) => setTimeout(() => resolve(event.defaultPrevented))),
+        ),
+    )
+    await press('Control+KeyC')
+    expect(await wasKept).toBe(true)
+    await close()
+  })
+
   test('a card reached with Tab is selected, and one Enter is one paste', async () => {
     const { core, card, press, clipsOf, close } = await openShelf()
     await card('Ready for review').focus()

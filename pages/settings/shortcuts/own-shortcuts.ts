@@ -51,7 +51,7 @@ function acceleratorsInUse(settings: AppSettings): { use: ShortcutUse; accelerat
 
 /**
  * Why keys cannot be taken for a use: the program has given them to another. The system would let the first of the two
- * win in silence, and one lost quick-paste key turns off all ten. The paste key itself belongs to every program.
+ * win in silence, and one lost quick-paste key turns off all ten. The keys that copy, cut and paste belong to every program.
  */
 export function ownConflict(
   wanted: readonly string[],
@@ -60,7 +60,11 @@ export function ownConflict(
   isMac: boolean,
 ): string | null {
   const same = (accelerator: string) => sameKeys(accelerator, isMac)
-  const taken = new Map([[same('CommandOrControl+V'), 'pastes in every app']])
+  const taken = new Map([
+    [same('CommandOrControl+V'), 'pastes in every app'],
+    [same('CommandOrControl+C'), 'copies in every app'],
+    [same('CommandOrControl+X'), 'cuts in every app'],
+  ])
   for (const other of acceleratorsInUse(settings)) {
     if (other.use === use) continue
     for (const accelerator of other.accelerators) taken.set(same(accelerator), `${PURPOSES[other.use]} already`)

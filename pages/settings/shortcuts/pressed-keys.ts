@@ -1,3 +1,4 @@
+import { pressedLetter } from '../../ui/pressed-letter.ts'
 import { isMacPlatform, MOD_KEY } from '../../ui/shortcut-labels.ts'
 
 const MODIFIER_KEYS = ['Meta', 'Control', 'Alt', 'Shift', 'AltGraph']
@@ -13,11 +14,14 @@ const KEYS_OF_THEIR_OWN_NAME = 'Space Tab Backspace Home End PageUp PageDown Ins
 
 export type KeyPress = Pick<KeyboardEvent, 'key' | 'code' | 'metaKey' | 'ctrlKey' | 'altKey' | 'shiftKey'>
 
-/** The key by its place on the keyboard, whatever the layout or a held Shift make of it; else the sign that it typed. */
-function keyName({ key, code }: KeyPress): string {
+/** Letters as printed, digits by their place, since Shift makes signs of them; other keys by name or by what they typed. */
+function keyName(press: KeyPress): string {
+  const { key, code } = press
   if (/^F([1-9]|1\d|2[0-4])$/.test(code)) return code
-  const letterOrDigit = /^(?:Key([A-Z])|Digit(\d))$/.exec(code)
-  if (letterOrDigit) return (letterOrDigit[1] ?? letterOrDigit[2])!
+  const letter = pressedLetter(press)
+  if (letter) return letter.toUpperCase()
+  const digit = /^Digit(\d)$/.exec(code)?.[1]
+  if (digit) return digit
   const keypad = /^Numpad(.+)$/.exec(code)?.[1]
   if (keypad) return /^\d$/.test(keypad) ? `num${keypad}` : keypad
   return NAMED_KEYS[code] ?? (KEYS_OF_THEIR_OWN_NAME.includes(code) ? code : key.toUpperCase())
@@ -31,7 +35,8 @@ export function eventToAccelerator(press: KeyPress): string | null {
   if (MODIFIER_KEYS.includes(press.key)) return null
   const key = keyName(press)
   const held = [
-    (press.metaKey || press.ctrlKey) && 'CommandOrControl',
+    (press.ctrlKey || (press.metaKey && isMacPlatform)) && 'CommandOrControl',
+    press.metaKey && !isMacPlatform && 'Super',
     press.altKey && 'Alt',
     press.shiftKey && 'Shift',
   ].filter((name) => name !== false)

@@ -13,9 +13,10 @@ function press(keys: string): KeyPress {
 
 test.each([
   ['ctrl shift KeyV V', 'CommandOrControl+Shift+V'],
-  ['meta shift KeyV V', 'CommandOrControl+Shift+V'],
-  // The place counts, not what another layout or Shift make of the key.
-  ['ctrl alt shift KeyZ Y', 'CommandOrControl+Alt+Shift+Z'],
+  ['meta shift KeyV V', 'Super+Shift+V'],
+  // The printed letter counts, and its place where the key prints another script.
+  ['ctrl alt shift KeyZ Y', 'CommandOrControl+Alt+Shift+Y'],
+  ['ctrl shift KeyV М', 'CommandOrControl+Shift+V'],
   ['ctrl shift Digit1 !', 'CommandOrControl+Shift+1'],
   ['alt shift Numpad0 0', 'Alt+Shift+num0'],
   ['alt NumpadEnter Enter', 'Alt+Enter'],
@@ -45,6 +46,7 @@ describe('keys that the program uses already', () => {
     expect(wanted('CommandOrControl+Shift+num0')).toMatch('quick paste')
     expect(wanted('CommandOrControl+Shift+Return')).toMatch('pastes the next queued clip already')
     expect(wanted('CommandOrControl+V')).toMatch('pastes in every app')
+    expect(wanted('Control+C')).toMatch('copies in every app')
     const slots = slotAccelerators('CommandOrControl')
     const taken = { ...settings, globalShortcut: 'Control+3' }
     expect(ownConflict(slots, 'quickPasteAcceleratorPrefix', taken, false)).toMatch(/^Ctrl\+3 opens Vellumate already/)

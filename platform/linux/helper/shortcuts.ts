@@ -1,30 +1,58 @@
+import GLib from 'gi://GLib?version=2.0'
 import Keybinder from 'gi://Keybinder?version=3.0'
 import { parseAccelerator } from '../../accelerators.ts'
 import type { HelperOperations } from '../protocol.ts'
 import type { Served } from '../wire.ts'
 import { core } from './core.ts'
-import { grabText } from './keys.ts'
+import { grabText, keymap } from './keys.ts'
 import { look } from './screen.ts'
 
 /** The texts that the keyboard is grabbed by, for each accelerator held. */
 const held = new Map<string, string>()
 
+/** A changed layout is told of several times. */
+const LAYOUT_SETTLES_MS = 200
+
 export function startShortcuts(): void {
   Keybinder.init()
   // Our texts already name keys as they stand on the keyboard.
   Keybinder.set_use_cooked_accelerators(false)
+  let waiting = 0
+  keymap().connect('keys-changed', () => {
+    if (waiting) GLib.source_remove(waiting)
+    waiting = GLib.timeout_add(GLib.PRIORITY_DEFAULT, LAYOUT_SETTLES_MS, () => {
+      waiting = 0
+      followLayout()
+      return GLib.SOURCE_REMOVE
+    })
+  })
 }
 
-function register(accelerator: string): boolean {
-  if (held.has(accelerator)) return true
+function textFor(accelerator: string): string | undefined {
   const combination = parseAccelerator(accelerator, false)
-  const text = combination && grabText(combination)
-  // Two accelerators can mean the same keys, such as "Return" and "Enter".
-  if (!text || [...held.values()].includes(text)) return false
+  return combination && grabText(combination)
+}
+
+function grab(accelerator: string, text: string): boolean {
   const pressed = () => core.tell('shortcuts.pressed', accelerator, Keybinder.get_current_event_time(), look())
   if (!Keybinder.bind(text, pressed)) return false
   held.set(accelerator, text)
   return true
+}
+
+function register(accelerator: string): boolean {
+  if (held.has(accelerator)) return true
+  const text = textFor(accelerator)
+  // Two accelerators can mean the same keys, such as "Return" and "Enter".
+  if (!text || [...held.values()].includes(text)) return false
+  return grab(accelerator, text)
+}
+
+/** The same keys have other names on another layout: grabs by the old names hold nothing any more. */
+function followLayout(): void {
+  const moved = [...held.keys()].filter((accelerator) => textFor(accelerator) !== held.get(accelerator))
+  unregister(moved)
+  for (const accelerator of moved) register(accelerator)
 }
 
 function unregister(accelerators: readonly string[]): void {

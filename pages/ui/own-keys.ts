@@ -1,0 +1,32 @@
+import { pressedLetter } from './pressed-letter.ts'
+
+/** Keys whose press this page has seen since it last had the focus. */
+const pressed = new Set<string>()
+
+/**
+ * Whether a press comes from a key held down. When the release of an earlier press went to another window, the web view
+ * takes the next press for a repeat.
+ */
+export const isHeldDown = ({ repeat, code }: KeyboardEvent) => repeat && pressed.has(code)
+
+const hasSelection = () => {
+  const field = document.activeElement
+  if (field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement)
+    return field.selectionStart !== field.selectionEnd
+  return !getSelection()?.isCollapsed
+}
+
+/** Without a selection, the web view would put nothing on the clipboard, in place of what the user has there. */
+function keepClipboard(event: KeyboardEvent) {
+  const isCopy = (event.ctrlKey || event.metaKey) && !event.altKey && /^[cx]$/.test(pressedLetter(event))
+  if (isCopy && !hasSelection()) event.preventDefault()
+}
+
+/** Follows the keys of this page. To be called once, before anything else listens to them. */
+export function followKeys() {
+  // Once all listeners of a press have run: each asks whether the key was down before.
+  window.addEventListener('keydown', ({ code }) => setTimeout(() => pressed.add(code)), true)
+  window.addEventListener('keyup', ({ code }) => pressed.delete(code), true)
+  window.addEventListener('blur', () => pressed.clear())
+  window.addEventListener('keydown', keepClipboard)
+}
