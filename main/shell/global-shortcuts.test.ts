@@ -39,6 +39,13 @@ it('registers the overlay, ten slots with their keypad keys and the queue, and t
   expect(onSlot).toHaveBeenCalledWith(10)
 })
 
+it('hears a press that comes before the answer to its registration', async () => {
+  const { global, port, overlay } = shortcuts()
+  vi.mocked(port.register).mockImplementation(async (key) => port.emit('pressed', key, 0) || true)
+  await global.tryRegisterShortcut(SUMMON)
+  expect(overlay.toggleOverlay).toHaveBeenCalledTimes(1)
+})
+
 it('leaves no part of a row of slots whose third key is taken; a taken keypad key does not matter', async () => {
   const third = shortcuts(['Control+Shift+3'])
   const answer = await third.global.registerAllShortcuts(getSettings())

@@ -109,9 +109,12 @@ export function createGlobalShortcuts({ desktop, overlay }: GlobalShortcutsDeps)
   }
 
   async function hold(kind: Kind, accelerator: string, press: Press): Promise<boolean> {
-    if (!accelerator || held.has(accelerator) || !(await port.register(accelerator))) return false
+    if (!accelerator || held.has(accelerator)) return false
+    // Beforehand: the first press can arrive before the desktop's answer.
     held.set(accelerator, { ...press, kind })
-    return true
+    const isHeld = await port.register(accelerator)
+    if (!isHeld) held.delete(accelerator)
+    return isHeld
   }
 
   async function isLost(accelerators: readonly string[]): Promise<boolean> {
