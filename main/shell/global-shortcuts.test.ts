@@ -41,7 +41,10 @@ it('registers the overlay, ten slots with their keypad keys and the queue, and t
 
 it('hears a press that comes before the answer to its registration', async () => {
   const { global, port, overlay } = shortcuts()
-  vi.mocked(port.register).mockImplementation(async (key) => port.emit('pressed', key, 0) || true)
+  vi.mocked(port.register).mockImplementation(async (key) => {
+    port.emit('pressed', key, 0)
+    return true
+  })
   await global.tryRegisterShortcut(SUMMON)
   expect(overlay.toggleOverlay).toHaveBeenCalledTimes(1)
 })
