@@ -75,7 +75,8 @@ export const FUNCTIONS_URL = functionsUrl(FIREBASE_CONFIG.projectId, CLOUD_STAND
 export const LARGE_CONTENT_THRESHOLD = 100_000
 
 /** Exchanges a refresh token for a new session. */
-export const SESSION_TOKEN_URL = `${CLOUD_STAND_IN ? `http://${CLOUD_STAND_IN}/` : 'https://'}securetoken.googleapis.com/v1/token`
+export const sessionTokenUrl = (standIn: string | null) =>
+  `${standIn ? `http://${standIn}/` : 'https://'}securetoken.googleapis.com/v1/token`
 
 /** Takes large files in pieces. */
 export const STORAGE_UPLOAD_ORIGIN = CLOUD_STAND_IN

@@ -18,6 +18,10 @@ export interface StoredSignIn {
 }
 
 const store = new PersistedStore<{ auth: Partial<StoredAuth> | null }>('sync-auth', { auth: null })
+const sessionStore = new PersistedStore<{ auth: Record<string, unknown> }>('sync-auth-persist', { auth: {} })
+
+/** Whether an account is kept here, without asking the secret storage whether it can be opened. */
+export const isAccountKept = () => store.read().auth !== null || Object.keys(sessionStore.read().auth).length > 0
 
 export function createStoredSignIn(secrets: Secrets): StoredSignIn {
   /** What was set in this run: it holds the token also when that cannot be written. */
@@ -54,6 +58,38 @@ export function createStoredSignIn(secrets: Secrets): StoredSignIn {
     clearStoredAuth() {
       current = null
       store.update({ auth: null })
+    },
+  }
+}
+
+/** What the cloud's client library keeps of its session, sealed like the credential above and for the same reasons. */
+export function createKeptSession(secrets: Secrets) {
+  /** What was set in this run: it is all there is when it cannot be written. */
+  const current = new Map<string, unknown>()
+  const write = (key: string, value: string | null) => {
+    const { [key]: _, ...others } = sessionStore.read().auth
+    try {
+      sessionStore.update({ auth: value === null ? others : { ...others, [key]: value } })
+    } catch (error) {
+      console.warn('[auth] the session lasts only until the program ends:', error)
+    }
+  }
+  return {
+    get(key: string): unknown {
+      if (current.has(key)) return current.get(key)
+      const kept = sessionStore.read().auth[key] ?? null
+      // An early version left the values as they were.
+      if (typeof kept !== 'string' || isUnsealed(kept)) return kept
+      const text = unsealCredential(secrets, kept)
+      return text === null ? null : (JSON.parse(text) as unknown)
+    },
+    set(key: string, value: unknown): void {
+      current.set(key, value)
+      write(key, sealCredential(secrets, JSON.stringify(value)))
+    },
+    remove(key: string): void {
+      current.delete(key)
+      write(key, null)
     },
   }
 }

@@ -19,6 +19,8 @@ export interface AccountSession {
   sessionPassword: string | null
   /** Starts the cloud once and restores the sign-in; every call shares the one start. */
   ensureFirebase(): Promise<Cloud>
+  /** Starts the cloud when an account is kept on this device. Without one nothing of it is loaded: null. */
+  restoreAccount(): Promise<Cloud | null>
   /** One refresh at a time; never rejects. */
   refreshRestoredSession(): Promise<void>
   /** Tells the cloud that this device is alive, at most every five minutes; never rejects. */

@@ -7,7 +7,6 @@ export {
   GoogleAuthProvider,
   initializeAuth,
   OAuthProvider,
-  onAuthStateChanged,
   onIdTokenChanged,
   reauthenticateWithCredential,
   signInWithCredential,

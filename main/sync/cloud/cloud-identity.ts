@@ -85,16 +85,22 @@ export function connectIdentity(
 
   const currentUser = () => auth.currentUser && asCloudUser(auth.currentUser)
   let announced = 'null'
+  const tokenListeners = new Set<(refreshToken: string) => void>()
+  let announcedToken: string | undefined
   /** The library tells of changes some moments later than the operation that made them has ended. */
   const announce = () => {
+    if (isAdopting) return
+    const refreshToken = auth.currentUser?.refreshToken
+    if (refreshToken && refreshToken !== announcedToken) for (const listener of tokenListeners) listener(refreshToken)
+    announcedToken = refreshToken
     const user = currentUser()
-    if (isAdopting || JSON.stringify(user) === announced) return
+    if (JSON.stringify(user) === announced) return
     announced = JSON.stringify(user)
     for (const listener of userListeners) listener(user)
   }
   const ready = auth.authStateReady().then(() => {
     announce()
-    library.onAuthStateChanged(auth, announce)
+    library.onIdTokenChanged(auth, announce)
   })
 
   const signedIn = () => {
@@ -127,7 +133,11 @@ export function connectIdentity(
       listener(currentUser())
       return () => userListeners.delete(listener)
     },
-    onRefreshToken: (listener) => library.onIdTokenChanged(auth, (user) => user && listener(user.refreshToken)),
+    onRefreshToken(listener) {
+      tokenListeners.add(listener)
+      if (auth.currentUser) listener(auth.currentUser.refreshToken)
+      return () => tokenListeners.delete(listener)
+    },
     signIn: (email, password) => signInBy(() => library.signInWithEmailAndPassword(auth, email, password)),
     signUp: (email, password) => signInBy(() => library.createUserWithEmailAndPassword(auth, email, password)),
     signInWithGoogle: (idToken, accessToken) =>
@@ -173,6 +183,7 @@ export function connectIdentity(
         const user = signedIn()
         await prove(user, currentPassword)
         await library.updatePassword(user, newPassword)
+        announce()
       }),
     reauthenticate: (password) => attempt(() => prove(signedIn(), password)),
     signOut: () =>

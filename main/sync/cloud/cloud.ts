@@ -131,7 +131,7 @@ export interface CloudIdentity {
   readonly user: CloudUser | null
   /** Called at once, then at every change of who is signed in, before the operation that makes it resolves. */
   onUser(listener: (user: CloudUser | null) => void): Unsubscribe
-  /** The credential that signs in again at the next start, whenever it is new. */
+  /** The credential that signs in again at the next start: at once, then whenever it is new, before `onUser` tells. */
   onRefreshToken(listener: (refreshToken: string) => void): Unsubscribe
   signIn(email: string, password: string): Promise<CloudUser>
   signUp(email: string, password: string): Promise<CloudUser>
