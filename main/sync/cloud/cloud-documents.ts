@@ -72,6 +72,8 @@ export function connectDocuments(library: typeof ClientLibrary, open: () => Fire
   }
 
   async function reconnect(): Promise<void> {
+    // Those that are still listening would hear the end as a failure.
+    for (const watch of watches) watch.stop()
     const ended = library.terminate(store)
     store = open()
     dropWaiting()
@@ -212,7 +214,15 @@ export function connectDocuments(library: typeof ClientLibrary, open: () => Fire
   const dropWaiting = () => {
     for (const fail of waiting) fail(unreachable())
   }
-  return { documents, reconnect, close: dropWaiting }
+  return {
+    documents,
+    reconnect,
+    close() {
+      for (const watch of watches) watch.stop()
+      watches.clear()
+      dropWaiting()
+    },
+  }
 }
 
 const isPlainMap = (value: unknown): value is CloudFields =>

@@ -114,7 +114,8 @@ describe('a connection that died in sleep', () => {
     const path = `${home}/after/sleep`
     await device.documents.merge(path, { a: 1 })
     const seen: unknown[] = []
-    device.documents.watchDocument(path, ({ document }) => seen.push(document?.fields.a), vi.fn())
+    const failed = vi.fn()
+    device.documents.watchDocument(path, ({ document }) => seen.push(document?.fields.a), failed)
     await vi.waitFor(() => expect(seen).toEqual([1]))
     wire.silence()
     const lost = device.documents.merge(path, { a: 2 })
@@ -127,6 +128,7 @@ describe('a connection that died in sleep', () => {
     expect(await device.documents.read(path)).toMatchObject({ fields: { a: 1 } })
     await cloud.documents.merge(path, { a: 3 })
     await vi.waitFor(() => expect(seen.at(-1)).toBe(3))
+    expect(failed).not.toHaveBeenCalled()
   })
 })
 
@@ -175,7 +177,9 @@ describe('objects and functions', () => {
     const description = { contentType: 'application/octet-stream', metadata: { e2eeKeyId: 'k1' } }
     await objects.upload(`${folder}/content`, Buffer.from('small'), description)
     await objects.upload(`${folder}/assets/a1`, large, description, (loaded) => progress.push(loaded))
-    expect(standIn.objects.stored.get(`${folder}/assets/a1`)).toEqual({ bytes: large, ...description })
+    const stored = standIn.objects.stored.get(`${folder}/assets/a1`)!
+    expect(stored).toMatchObject(description)
+    expect(stored.bytes.equals(large)).toBe(true)
     expect(progress.at(-1)).toBe(large.length)
     expect((await objects.list(folder)).toSorted()).toEqual([`${folder}/assets/a1`, `${folder}/content`])
     const { url, size } = await cloud.call<{ url: string; size: number }>('createDownloadUrl', {
