@@ -14,6 +14,7 @@ import type { Overlay } from '../shell/overlay/overlay.ts'
 import type { PasteAutomation } from '../shell/paste/paste-automation.ts'
 import type { PasteHandlers } from '../shell/paste/paste-handlers.ts'
 import type { PasteQueue } from '../shell/paste/paste-queue.ts'
+import type { RemoteCopies } from '../shell/paste/remote-copies.ts'
 import type { SettingsWindow } from '../shell/settings-window.ts'
 import type { TextExpansion } from '../shell/paste/text-expansion.ts'
 import type { Tray } from '../shell/tray.ts'
@@ -46,8 +47,7 @@ export interface CoreServices {
   pasteHandlers: PasteHandlers
   currentClip: CurrentClip
 
-  /** The user has put something on the clipboard here: for a moment no other device's copy replaces it. */
-  noteLocalCopy(): void
+  remoteCopies: RemoteCopies
   backfillCaptionMetadataToCloud(options?: { force?: boolean }): Promise<number>
   /** Creates or removes the tray icon. */
   syncTrayVisibility(show: boolean): void

@@ -218,7 +218,7 @@ export function createCloudDeletion(context: SyncContext): CloudDeletion {
     await documents.writeAll(found.map(({ id }) => ({ kind: 'merge', path: `${clips}/${id}`, fields })))
     if (clip.hash && !isLookAlikeKey(clip.hash)) library.restoreDeletedByHash(clip.hash)
     // The pull passes over what this device itself has written.
-    const restored = context.pull.storeCloudClip(clip, { updatedAt: now })
+    const restored = await context.pull.storeCloudClip(clip, { updatedAt: now })
     if (restored) context.callbacks().remoteItem(restored)
   }
 

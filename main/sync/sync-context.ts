@@ -1,4 +1,4 @@
-import type { ClipboardItem, ItemMetadata } from '../../packages/shared/clip.ts'
+import type { ClipboardItem } from '../../packages/shared/clip.ts'
 import type { CloudClipboardDocument } from '../../packages/shared/cloud-clip-document.ts'
 import type { SyncState } from '../../packages/shared/sync-records.ts'
 import type { AssetStore } from '../capture/files/asset-store.ts'
@@ -7,6 +7,7 @@ import type { Encryption, HeldSyncKey } from '../crypto/encryption.ts'
 import type { ClipboardDatabase } from '../library/clipboard-database.ts'
 import type { Secrets } from '../../platform/secrets.ts'
 import type { Cloud, CloudUser, Unsubscribe } from './cloud/cloud.ts'
+import type { ReceivedClipOptions } from './received-clip.ts'
 import type { StorageGate } from './storage-gate.ts'
 import type { SyncCallbacks, SyncEngine } from './sync-engine.ts'
 
@@ -122,7 +123,7 @@ export interface CloudPull {
    * Stores a clip of the cloud, or joins it with the one of the same content that is here. Null for a sealed one
    * without a key, and for one that the library refuses.
    */
-  storeCloudClip(document: CloudClipboardDocument, metadata?: ItemMetadata): ClipboardItem | null
+  storeCloudClip(document: CloudClipboardDocument, options?: ReceivedClipOptions): Promise<ClipboardItem | null>
 }
 
 /** The newest copy, on its way to the clipboards of the other devices. */
@@ -146,6 +147,10 @@ export interface HistoryUpload {
   catchUpLocalHistory(userId: string): Promise<void>
   /** A refused write cut it short: until it has run, nothing may count as caught up. */
   isCatchUpOwed(): boolean
+  /** The cloud holds this content with all that is known of it here. */
+  noteReceived(hash: string): void
+  /** At sign-out. */
+  forgetAccount(): void
 }
 
 /** Work that waits for the cloud. */
@@ -154,6 +159,10 @@ export interface PendingFlush {
   stopPendingFlushLoop(): void
   /** Never rejects. */
   flushPendingOps(): Promise<void>
+  /** What the loop does every ten seconds, at once: the cloud can be reached again. */
+  tick(): void
+  /** At sign-out. */
+  forgetAccount(): void
 }
 
 export interface SkippedFile {

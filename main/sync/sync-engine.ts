@@ -1,4 +1,5 @@
 import type { ClipboardItem } from '../../packages/shared/clip.ts'
+import type { HandoffEvent } from '../../packages/shared/live-handoff.ts'
 import type { Collection, RecentlyDeletedItem, RetentionPolicy, Snippet } from '../../packages/shared/search-filters.ts'
 import type { AppSettings } from '../../packages/shared/app-settings.ts'
 import type { FileProgress, QrLinkState, SyncSkip, SyncState } from '../../packages/shared/sync-records.ts'
@@ -12,6 +13,8 @@ export type WebsiteRules = Pick<AppSettings, 'websiteCaptureMode' | 'blockedWebs
 export interface SyncCallbacks {
   /** A clip pulled live, or restored. */
   remoteItem(item: ClipboardItem): void
+  /** The newest copy of another device. Resolves to whether it needs no further try. */
+  remoteCopy(item: ClipboardItem, event: HandoffEvent): Promise<boolean>
   /** Many clips may have changed: lists reload. */
   remoteRefresh(): void
   /** Clips of this device that another device deleted. */

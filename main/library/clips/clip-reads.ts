@@ -5,6 +5,7 @@ import {
   ITEM_COLUMNS,
   itemOfRow,
   LIGHT_COLUMNS,
+  parseMetadata,
   rowsToRecords,
   rowToItem,
   rowToLightItem,
@@ -33,15 +34,26 @@ export const getRecentLightItems = (store: Store, limit = 15): ClipboardLightIte
     )
     .map((row) => rowToLightItem(store, row))
 
-export const getItemsBefore = (store: Store, updatedAt: number, limit: number) =>
-  items(store, 'deleted_at IS NULL AND updated_at < ? ORDER BY updated_at DESC LIMIT ?', updatedAt, limit)
+/** A place in the history, for going on behind it. Without an id, clips of that very time are still to come. */
+export interface PlaceInHistory {
+  at: number
+  id?: string
+}
+const BEHIND = (column: 'updated_at' | 'created_at') =>
+  `deleted_at IS NULL AND (${column}, rowid) < (?, coalesce((SELECT rowid FROM clipboard_items WHERE id = ?), 1e18))`
 
-export const getItemsCreatedBetween = (store: Store, after: number, before: number, limit: number) =>
+/** The next clips behind a place, newest use first. */
+export const getItemsBefore = (store: Store, { at, id = '' }: PlaceInHistory, limit: number) =>
+  items(store, `${BEHIND('updated_at')} ORDER BY updated_at DESC, rowid DESC LIMIT ?`, at, id, limit)
+
+/** The next clips behind a place that were made after a time, newest first. */
+export const getItemsCreatedSince = (store: Store, after: number, { at, id = '' }: PlaceInHistory, limit: number) =>
   items(
     store,
-    'deleted_at IS NULL AND created_at > ? AND created_at < ? ORDER BY created_at DESC LIMIT ?',
+    `${BEHIND('created_at')} AND created_at > ? ORDER BY created_at DESC, rowid DESC LIMIT ?`,
+    at,
+    id,
     after,
-    before,
     limit,
   )
 
@@ -92,6 +104,15 @@ export const getItemsByIds = (store: Store, ids: readonly string[]) =>
 export function getItemByHash(store: Store, hash: string): ClipboardItem | null {
   const row = store.get<{ id: string }>('SELECT id FROM clipboard_items WHERE hash = ? AND deleted_at IS NULL', hash)
   return row ? getItem(store, row.id) : null
+}
+
+/** What is known of a live clip, without reading its content. */
+export function getMetadataByHash(store: Store, hash: string): Pick<ClipboardItem, 'createdAt' | 'metadata'> | null {
+  const row = store.get<{ created_at: number; metadata: string }>(
+    'SELECT created_at, metadata FROM clipboard_items WHERE hash = ? AND deleted_at IS NULL',
+    hash,
+  )
+  return row ? { createdAt: row.created_at, metadata: parseMetadata(store, row.metadata) } : null
 }
 
 /** One card, without its content. */

@@ -29,14 +29,22 @@ test('lists see live clips in their order, reads by id see the bin as well', () 
   expect(ids(library.getQuickPasteItems('pinned'))).toEqual(['b'])
   expect(ids(library.getQuickPasteItems('favorites'))).toEqual(['c'])
   expect(ids(library.getQuickPasteItems('recent', 2))).toEqual(['d', 'c'])
-  expect(ids(library.getItemsBefore(T + 2, 5))).toEqual(['b', 'a'])
-  expect(ids(library.getItemsCreatedBetween(T, T + 4, 5))).toEqual(['c', 'b'])
   expect(library.getItem('binned')).not.toBeNull()
   expect(ids(library.getItemsByIds(['a', 'binned', 'gone'])).toSorted()).toEqual(['a', 'binned'])
   expect(ids(library.getListItemsByIds(['d', 'binned', 'a'], { query: '' }))).toEqual(['d', 'a'])
   expect([library.countActiveItems(), library.countItemsSince(T + 3), library.getAllItemIds().length]).toEqual([
     4, 2, 5,
   ])
+})
+
+test('the history is read on behind a clip, and none of the same time is left out', () => {
+  for (const id of ['x', 'y', 'z']) add(id, T + 1)
+  add('old', T)
+  const [x, y] = library.getItemsBefore({ at: T + 5 }, 2)
+  expect(ids([x!, y!])).toEqual(['z', 'y'])
+  expect(ids(library.getItemsBefore({ at: T + 1, id: 'y' }, 5))).toEqual(['x', 'old'])
+  expect(ids(library.getItemsCreatedSince(T, { at: T + 1, id: 'y' }, 5))).toEqual(['x'])
+  expect(ids(library.getItemsBefore({ at: T + 1 }, 5))).toEqual(['z', 'y', 'x', 'old'])
 })
 
 test('cards by id pass the filters on type, favourites and collection', () => {

@@ -89,6 +89,9 @@ test('a wiped history leaves only what the user keeps, in the bin too', async ()
   add('live')
   expect((await library.clearHistoryKeepingPinned()).toSorted()).toEqual(['live', 'plain'])
   expect(library.getAllItemIds()).toEqual(['pinned'])
+  add('before', { updatedAt: T })
+  add('after', { updatedAt: T + 2 })
+  expect(await library.clearHistoryKeepingPinned(T + 1)).toEqual(['before'])
 })
 
 test('retention erases the old beyond the newest, and nothing that is kept', async () => {

@@ -15,8 +15,13 @@ const DAY_MS = 24 * 60 * 60 * 1000
 /** Two devices' clocks differ: a copy this much younger than a delete may still be the one that was deleted. */
 const TOMBSTONE_CLOCK_SLACK_MS = 10 * 60 * 1000
 
-const NO_LIVE_COPY =
-  'NOT EXISTS (SELECT 1 FROM clipboard_items AS live WHERE live.hash = ? AND live.deleted_at IS NULL)'
+const noLiveCopy = (column: 'hash' | 'id') =>
+  `NOT EXISTS (SELECT 1 FROM clipboard_items AS live WHERE live.${column} = ? AND live.deleted_at IS NULL)`
+const NO_LIVE_COPY = noLiveCopy('hash')
+
+/** What another device's clip is called here: by its content, except for old pictures, whose key others can share. */
+const nameOf = (hash: string, id: string) =>
+  isLookAlikeKey(hash) && id ? (['id', id] as const) : (['hash', hash] as const)
 
 const changedIds = (store: Store, sql: string, ...values: SqlValue[]) =>
   changedClips(store, sql, ...values).map(({ id }) => id)
@@ -39,18 +44,19 @@ export async function trashRowsForClear(store: Store, ids: readonly string[], at
   return moved.map(({ id }) => id)
 }
 
-/** A delete made on another device. A copy made here well after it stays. */
-export const trashItemsByHash = (store: Store, hash: string, at = Date.now()): string[] =>
-  hash
-    ? changedIds(
-        store,
-        `UPDATE clipboard_items SET deleted_at = ?
-         WHERE hash = ? AND deleted_at IS NULL AND ${UNPROTECTED} AND updated_at <= ?`,
-        at,
-        hash,
-        at + TOMBSTONE_CLOCK_SLACK_MS,
-      )
-    : []
+/** A delete made on another device, where the clip has the given id. A copy made here well after it stays. */
+export function trashItemsByHash(store: Store, hash: string, at = Date.now(), id = ''): string[] {
+  const [column, name] = nameOf(hash, id)
+  if (!name) return []
+  return changedIds(
+    store,
+    `UPDATE clipboard_items SET deleted_at = ?
+     WHERE ${column} = ? AND deleted_at IS NULL AND ${UNPROTECTED} AND updated_at <= ?`,
+    at,
+    name,
+    at + TOMBSTONE_CLOCK_SLACK_MS,
+  )
+}
 
 type BinRow = SealedTexts & { id: string; type: ClipType; hash: string; deleted_at: number }
 
@@ -151,28 +157,34 @@ export function restoreDeletedItemLocal(store: Store, id: string): ClipboardItem
 }
 
 /** Brings back the newest trashed copy of a content that has no live one. */
-const reviveNewest = (store: Store, hash: string, condition = '1', ...values: SqlValue[]): string[] =>
-  hash
-    ? changedIds(
-        store,
-        `UPDATE clipboard_items SET deleted_at = NULL WHERE rowid = (
-           SELECT rowid FROM clipboard_items WHERE hash = ? AND deleted_at IS NOT NULL AND ${condition}
-           ORDER BY updated_at DESC LIMIT 1
-         ) AND ${NO_LIVE_COPY}`,
-        hash,
-        ...values,
-        hash,
-      )
-    : []
+function reviveNewest(
+  store: Store,
+  [column, name]: ReturnType<typeof nameOf>,
+  condition = '1',
+  ...values: SqlValue[]
+): string[] {
+  if (!name) return []
+  return changedIds(
+    store,
+    `UPDATE clipboard_items SET deleted_at = NULL WHERE rowid = (
+       SELECT rowid FROM clipboard_items WHERE ${column} = ? AND deleted_at IS NOT NULL AND ${condition}
+       ORDER BY updated_at DESC LIMIT 1
+     ) AND ${noLiveCopy(column)}`,
+    name,
+    ...values,
+    name,
+  )
+}
 
-export const restoreDeletedByHash = (store: Store, hash: string) => reviveNewest(store, hash)
+export const restoreDeletedByHash = (store: Store, hash: string, id = '') => reviveNewest(store, nameOf(hash, id))
 
 /** Another device used the content after it was deleted here; an older echo leaves the bin alone. */
-export const reviveTrashedByHash = (store: Store, hash: string, remoteUpdatedAt: number) =>
-  Number.isFinite(remoteUpdatedAt) ? reviveNewest(store, hash, 'deleted_at < ?', remoteUpdatedAt) : []
+export const reviveTrashedByHash = (store: Store, hash: string, remoteUpdatedAt: number, id = '') =>
+  Number.isFinite(remoteUpdatedAt) ? reviveNewest(store, nameOf(hash, id), 'deleted_at < ?', remoteUpdatedAt) : []
 
 /** Another device keeps the content on purpose: then it must not be purged from the bin here. */
-export const reviveTrashedForKeep = (store: Store, hash: string) => reviveNewest(store, hash, UNPROTECTED)
+export const reviveTrashedForKeep = (store: Store, hash: string, id = '') =>
+  reviveNewest(store, nameOf(hash, id), UNPROTECTED)
 
 /** What was deleted before a time, newest first. */
 function* binIds(store: Store, before: number): Generator<void, string[]> {
@@ -229,14 +241,17 @@ export const purgeDeletedByHash = (store: Store, hash: string): string[] =>
     ? eraseForUser(store, clipsWhere(store, 'hash = ? AND deleted_at IS NOT NULL', hash))
     : []
 
-/** The account's history was wiped: everything goes that is not kept on purpose, the bin included. */
-export async function clearHistoryKeepingPinned(store: Store): Promise<string[]> {
+/**
+ * The account's history was wiped: everything goes that is not kept on purpose, the bin included. What was used after
+ * `until` stays.
+ */
+export async function clearHistoryKeepingPinned(store: Store, until = lastUse(store)): Promise<string[]> {
   const end = endOfBin(store)
   function* everyId() {
     const live = yield* readLiveClipFlags(store)
     return [...live.map(({ id }) => id), ...(yield* binIds(store, end))]
   }
-  const erased = await changeInBulk(store, 'wipe', { until: lastUse(store) }, everyId())
+  const erased = await changeInBulk(store, 'wipe', { until }, everyId())
   return erased.map(({ id }) => id)
 }
 

@@ -4,6 +4,7 @@ import type { ClipboardItem } from '../../../packages/shared/clip.ts'
 import { formatItem, writeToClipboard } from '../../capture/clipboard/write-clipboard.ts'
 import { getSettings } from '../../core/settings-store.ts'
 import type { CoreServices } from '../../services/core-services.ts'
+import type { RemoteCopies } from './remote-copies.ts'
 
 /** The overlay gives the focus back first. */
 const AFTER_HIDE_MS = 300
@@ -12,8 +13,8 @@ const AFTER_SHORTCUT_MS = 200
 
 export type PasteDeps = Pick<
   CoreServices,
-  'library' | 'clipboard' | 'syncEngine' | 'overlay' | 'pasteAutomation' | 'currentClip' | 'noteLocalCopy'
->
+  'library' | 'clipboard' | 'syncEngine' | 'overlay' | 'pasteAutomation' | 'currentClip'
+> & { remoteCopies: Pick<RemoteCopies, 'noteLocalCopy'> }
 
 /** Hides the overlay where it is shown, waits until the program in front has the focus, and presses the paste keys. */
 export async function pressPaste({ overlay, pasteAutomation }: Pick<PasteDeps, 'overlay' | 'pasteAutomation'>) {
@@ -29,7 +30,10 @@ export function pasteFromShelf(deps: Pick<PasteDeps, 'overlay' | 'pasteAutomatio
 }
 
 /** The clip with its picture in full size and its files on this device; rejects when the files cannot be had. */
-async function makeClipLocal({ library, syncEngine }: PasteDeps, clip: ClipboardItem): Promise<ClipboardItem> {
+export async function makeClipLocal(
+  { library, syncEngine }: Pick<PasteDeps, 'library' | 'syncEngine'>,
+  clip: ClipboardItem,
+): Promise<ClipboardItem> {
   if (clip.type === 'image' && clip.metadata.storagePath) await syncEngine.resolveFullResImage(clip)
   else if (clip.type === 'file') await syncEngine.materializeFileClip(clip)
   else return clip
@@ -61,7 +65,7 @@ export async function pasteClip(
   // What others shared is not in this library: nothing here is newer for it, and no other device needs to hear.
   if (!clip.metadata.shared) {
     if (bumpToFront) clip = deps.library.bumpItem(clip.id) ?? clip
-    deps.noteLocalCopy()
+    deps.remoteCopies.noteLocalCopy()
     void deps.syncEngine.publishCopyEvent(clip)
   }
   deps.currentClip.setCurrentClipboardId(clip.id)

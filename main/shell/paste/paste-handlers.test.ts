@@ -30,7 +30,7 @@ function shell() {
     overlay: overlay as unknown as Overlay,
     pasteAutomation: pasteAutomation as never,
     currentClip: new CurrentClip(),
-    noteLocalCopy: vi.fn(),
+    remoteCopies: { noteLocalCopy: vi.fn() },
   }
   const read = async () => {
     const snapshot = await desktop.clipboard.snapshot()
@@ -45,11 +45,11 @@ beforeEach(() => void resetSettings())
 it('pastes a clip, moves it to the front and sends the keys once the overlay is gone', async () => {
   const { id } = library.upsertItem(textClip('first'))
   library.upsertItem(textClip('second'))
-  const { handlers, read, overlay, pasteAutomation, currentClip, noteLocalCopy } = shell()
+  const { handlers, read, overlay, pasteAutomation, currentClip, deps } = shell()
   expect(await handlers.handleClipboardPaste(id)).toMatchObject({ id, copyCount: 2 })
   expect((await read()).text()).toBe('first')
   expect(library.getQuickPasteItems('recent')[0]?.id).toBe(id)
-  expect([overlay.hideOverlay, noteLocalCopy].map((call) => call.mock.calls.length)).toEqual([1, 1])
+  expect([overlay.hideOverlay, deps.remoteCopies.noteLocalCopy].map((call) => call.mock.calls.length)).toEqual([1, 1])
   expect(currentClip.getCurrentClipboardId()).toBe(id)
   expect(pasteAutomation.simulatePaste).not.toHaveBeenCalled()
   await vi.waitFor(() => expect(pasteAutomation.simulatePaste).toHaveBeenCalled())

@@ -24,6 +24,7 @@ import { createOverlay } from '../overlay/overlay.ts'
 import { createPasteAutomation } from '../paste/paste-automation.ts'
 import { createPasteHandlers } from '../paste/paste-handlers.ts'
 import { createPasteQueue } from '../paste/paste-queue.ts'
+import { createRemoteCopies } from '../paste/remote-copies.ts'
 import { createSettingsWindow } from '../settings-window.ts'
 import { createTextExpansion } from '../paste/text-expansion.ts'
 import { createTrayMenu } from '../tray.ts'
@@ -49,6 +50,8 @@ export function createServices(desktop: Desktop, bridge: Bridge, library: Clipbo
   const monitor = new ClipboardMonitor({ database: library, clipboard, assetStore: assets, cloud })
   const syncEngine = createAccountlessSync({ library, assets })
 
+  const currentClip = new CurrentClip()
+
   const common = {
     desktop,
     events,
@@ -58,9 +61,8 @@ export function createServices(desktop: Desktop, bridge: Bridge, library: Clipbo
     sharing: unsharedClips,
     overlay,
     pasteAutomation,
-    currentClip: new CurrentClip(),
-    // Copies of other devices, which must not replace a fresh local one, come with sync.
-    noteLocalCopy() {},
+    currentClip,
+    remoteCopies: createRemoteCopies({ desktop, library, clipboard, monitor, syncEngine, currentClip }),
   }
   const foregroundPaste = createForegroundPaste(common)
   const quickPaste = (id: string) => void foregroundPaste.pasteItemById(id, { bumpToFront: false })

@@ -24,7 +24,7 @@ function capture() {
     syncEngine: { deleteItem: vi.fn() },
     tray: { refreshTrayMenu: vi.fn() },
     embeddingService: { scheduleIndex: vi.fn() },
-    noteLocalCopy: vi.fn(),
+    remoteCopies: { noteLocalCopy: vi.fn(), isRemoteEcho: () => false },
   } as unknown as CoreServices
   const handle = createCaptureHandler(services, pushes as never)
   const copy = (content: string): ClipboardItem => {

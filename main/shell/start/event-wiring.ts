@@ -49,7 +49,7 @@ function createCaptureLog() {
 
 /** What happens when a copy was stored, and again when its source application is known. */
 export function createCaptureHandler(services: CoreServices, pushes: CloudPushSchedule, log = createCaptureLog()) {
-  const { library, syncEngine, events, currentClip, tray, embeddingService, noteLocalCopy } = services
+  const { library, syncEngine, events, currentClip, tray, embeddingService, remoteCopies } = services
   let recent: RecentCapture | null = null
 
   function dropTransientPredecessor(next: ClipboardItem, now: number): void {
@@ -76,7 +76,8 @@ export function createCaptureHandler(services: CoreServices, pushes: CloudPushSc
   return function handleCapturedClip(clip: ClipboardItem, sourceKnown = false): void {
     log.note(clip, sourceKnown)
     const { cloudSyncEnabled } = getSettings()
-    const isPushed = cloudSyncEnabled && clip.type !== 'file'
+    const isEcho = remoteCopies.isRemoteEcho(clip)
+    const isPushed = cloudSyncEnabled && clip.type !== 'file' && !isEcho
     if (sourceKnown) {
       events.toOverlay('clipboard:updated', toListItem(clip))
       tray.refreshTrayMenu()
@@ -85,7 +86,7 @@ export function createCaptureHandler(services: CoreServices, pushes: CloudPushSc
       return
     }
     const now = Date.now()
-    noteLocalCopy()
+    if (!isEcho) remoteCopies.noteLocalCopy()
     dropTransientPredecessor(clip, now)
     recent = { id: clip.id, type: clip.type, at: now, created: clip.copyCount === 1 }
     events.toOverlay('clipboard:new', toListItem(clip))

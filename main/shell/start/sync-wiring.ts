@@ -39,7 +39,7 @@ export function createApprovalWatch() {
 }
 
 export function wireSync(services: CoreServices): void {
-  const { desktop, events, syncEngine, monitor, overlay, tray } = services
+  const { desktop, events, syncEngine, monitor, overlay, tray, remoteCopies } = services
   const { dialogs } = desktop
   const tellSkipped = createSkipNotice((title, body) => {
     if (dialogs.noticesSupported) void dialogs.notify({ title, body })
@@ -68,7 +68,9 @@ export function wireSync(services: CoreServices): void {
       clearTimeout(retentionTimer)
       retentionTimer = setTimeout(() => void monitor.runRetention(), POST_SYNC_RETENTION_MS)
       tray.refreshTrayMenu()
+      remoteCopies.maybeAutoCopyFromHistory(clip)
     },
+    remoteCopy: remoteCopies.applyHandoffAutoCopy,
     remoteRefresh() {
       events.toOverlay('clipboard:refresh')
       tray.refreshTrayMenu()

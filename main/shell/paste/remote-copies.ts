@@ -1,0 +1,141 @@
+import type { ClipboardItem } from '../../../packages/shared/clip.ts'
+import {
+  createHandoffEcho,
+  HANDOFF_APPLY_WINDOW_MS,
+  HANDOFF_LOCAL_COPY_GUARD_MS,
+  matchesHandoffEcho,
+  shouldApplyHandoff,
+  type HandoffEcho,
+  type HandoffEvent,
+  type HandoffWatermark,
+} from '../../../packages/shared/live-handoff.ts'
+import { clipShelfRecency } from '../../../packages/shared/shelf-rules.ts'
+import { clipIdentityHash } from '../../capture/clipboard/clipboard-signature.ts'
+import { writeToClipboard } from '../../capture/clipboard/write-clipboard.ts'
+import { getDeviceId } from '../../core/device-identity.ts'
+import { Limiter } from '../../core/limiter.ts'
+import { getSettings } from '../../core/settings-store.ts'
+import type { CoreServices } from '../../services/core-services.ts'
+import { makeClipLocal } from './paste-clip.ts'
+
+/** A copy can come by two ways: as the newest copy's event, and as a fresh clip of the history. */
+const REPEAT_GUARD_MS = 8_000
+const NOTICE_LETTERS = 80
+
+export type RemoteCopiesDeps = Pick<
+  CoreServices,
+  'desktop' | 'library' | 'clipboard' | 'monitor' | 'syncEngine' | 'currentClip'
+>
+
+type Outcome = 'written' | 'there' | 'unwanted'
+
+/** Puts the newest copy of the user's other devices on this clipboard, unless the user has something newer there. */
+export function createRemoteCopies(deps: RemoteCopiesDeps) {
+  const { desktop, clipboard, monitor, currentClip } = deps
+  const inTurn = { event: new Limiter(1), history: new Limiter(1) }
+  let notedCopyAt = 0
+  let echo: HandoffEcho | null = null
+  let watermark: HandoffWatermark | null = null
+  let last = { hash: '', at: 0, copiedAt: 0 }
+
+  /** Also of a copy that the user's rules kept out of the library. */
+  function lastLocalCopyAt(): number {
+    const { lastHashFromOwnWrite, lastHashSeenAt } = clipboard.seen
+    return Math.max(notedCopyAt, lastHashFromOwnWrite ? 0 : lastHashSeenAt)
+  }
+  const isRepeat = ({ hash }: ClipboardItem) => hash === last.hash && Date.now() - last.at < REPEAT_GUARD_MS
+  const isWanted = () => getSettings().cloudSyncEnabled && getSettings().autoCopyRemoteClipboard
+
+  async function isOnClipboard(clip: ClipboardItem): Promise<boolean> {
+    const { port, seen } = clipboard
+    // A copy of the user's that capture has yet to see must neither be lost nor be overwritten.
+    if (port.serial === null || port.serial !== seen.lastSerial) await monitor.captureNow()
+    return clip.type === 'image' ? seen.wasPicture(clip) : seen.lastHash === clipIdentityHash(clip)
+  }
+
+  /** What takes long, such as fetching files, goes first: the clipboard is asked again right before it is written. */
+  async function put(found: ClipboardItem, copiedAt: number, isStillWanted: () => boolean): Promise<Outcome> {
+    const clip = await makeClipLocal(deps, found)
+    return clipboard.alone(async () => {
+      const isThere = await isOnClipboard(clip)
+      if (!isThere && (!isStillWanted() || copiedAt < last.copiedAt)) return 'unwanted'
+      if (!isThere) {
+        const { pasteWithoutFormatting: plainTextOnly } = getSettings()
+        echo = createHandoffEcho({ eventId: '', hash: clip.hash })
+        if (!(await writeToClipboard(clipboard, clip, { plainTextOnly }))) return 'unwanted'
+      }
+      last = { hash: clip.hash, at: Date.now(), copiedAt: Math.max(copiedAt, last.copiedAt) }
+      currentClip.setCurrentClipboardId(clip.id)
+      return isThere ? 'there' : 'written'
+    })
+  }
+
+  function tellUser({ metadata, preview }: ClipboardItem): void {
+    if (!getSettings().notifyOnRemoteCopy || !desktop.dialogs.noticesSupported) return
+    const device = metadata.deviceName || metadata.syncedFrom || 'another device'
+    const text = [...preview].slice(0, NOTICE_LETTERS).join('')
+    void desktop.dialogs.notify({ title: 'Vellumate — Universal Clipboard', body: `Copied from ${device}: ${text}` })
+  }
+
+  const logLatency = (facts: object) => console.log('[handoff-latency]', JSON.stringify(facts))
+
+  async function applyEvent(clip: ClipboardItem, event: HandoffEvent): Promise<void> {
+    const mayApply = () =>
+      isWanted() && shouldApplyHandoff(event, { deviceId: getDeviceId(), watermark, localCopyAt: lastLocalCopyAt() })
+    if (!mayApply() || clip.metadata.sensitive || isRepeat(clip)) return
+    if ((await put(clip, event.capturedAt, mayApply)) !== 'written') return
+    const { seq, capturedAt } = event
+    logLatency({ checkpoint: 'applied', seq, capturedAt, appliedAt: Date.now() })
+    tellUser(clip)
+  }
+
+  async function applyFresh(clip: ClipboardItem, copiedAt: number, mayApply: () => boolean): Promise<void> {
+    if (!mayApply() || (await put(clip, copiedAt, mayApply)) !== 'written') return
+    logLatency({ checkpoint: 'applied-via-history', contentEventAt: copiedAt, appliedAt: Date.now() })
+    tellUser(clip)
+  }
+
+  return {
+    /** The user has put something on the clipboard here: for a moment no other device's copy replaces it. */
+    noteLocalCopy: () => void (notedCopyAt = Date.now()),
+
+    /** What another program gives back of a remote copy, as clipboard managers do, is no copy of the user's. */
+    isRemoteEcho: ({ hash }: Pick<ClipboardItem, 'hash'>) => matchesHandoffEcho(echo, { hash }),
+
+    /** Resolves to whether nothing more is to be done about the event. */
+    applyHandoffAutoCopy: (clip: ClipboardItem, event: HandoffEvent): Promise<boolean> =>
+      inTurn.event.run(async () => {
+        try {
+          await applyEvent(clip, event)
+          watermark = event
+          return true
+        } catch (error) {
+          console.warn('[auto-copy] a copy from another device failed:', (error as Error).message)
+          return false
+        }
+      }),
+
+    /** For a copy whose event was missed. */
+    maybeAutoCopyFromHistory(clip: ClipboardItem): void {
+      const copiedAt = clipShelfRecency(clip)
+      const mayApply = () => {
+        const now = Date.now()
+        const localCopyAt = lastLocalCopyAt()
+        return (
+          isWanted() &&
+          now - copiedAt <= HANDOFF_APPLY_WINDOW_MS &&
+          now - localCopyAt >= HANDOFF_LOCAL_COPY_GUARD_MS &&
+          // A clip that was only pinned elsewhere is older than what the user copied here since.
+          copiedAt >= Math.max(localCopyAt, last.copiedAt) &&
+          !isRepeat(clip)
+        )
+      }
+      if (clip.metadata.sensitive || clip.metadata.deviceId === getDeviceId() || !mayApply()) return
+      inTurn.history
+        .run(() => applyFresh(clip, copiedAt, mayApply))
+        .catch((error: Error) => console.warn('[auto-copy-history] pipeline failed:', error.message))
+    },
+  }
+}
+
+export type RemoteCopies = ReturnType<typeof createRemoteCopies>

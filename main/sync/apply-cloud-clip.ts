@@ -1,0 +1,74 @@
+import type { ClipboardItem } from '../../packages/shared/clip.ts'
+import type { CloudDocument } from './cloud/cloud.ts'
+import {
+  type CloudClipboardDocument,
+  isWholeClip,
+  readClipDocument,
+} from '../../packages/shared/cloud-clip-document.ts'
+import { isLookAlikeKey } from '../../packages/shared/image-identity.ts'
+import { HANDOFF_APPLY_WINDOW_MS } from '../../packages/shared/live-handoff.ts'
+import { clipShelfRecency } from '../../packages/shared/shelf-rules.ts'
+import { imageDupKeyFromDataUrl } from '../capture/clipboard/clipboard-signature.ts'
+import { markSyncedDupKey } from '../capture/synced-pictures.ts'
+import { getDeviceId } from '../core/device-identity.ts'
+import { storeCloudClip } from './received-clip.ts'
+import type { SyncContext } from './sync-context.ts'
+
+/** Put on this clipboard by other means, a picture that has just come is not another copy. */
+const SYNCED_PICTURE_MS = 120_000
+
+/** What the pages have yet to hear: "listed" when their lists may be out of date. */
+export type Applied = 'nothing' | 'told' | 'listed'
+
+async function rememberPicture(stored: ClipboardItem): Promise<void> {
+  const at = clipShelfRecency(stored)
+  if (Date.now() - at > SYNCED_PICTURE_MS) return
+  const { dupKey, thumbnail } = stored.metadata
+  markSyncedDupKey(dupKey, { at })
+  for (const picture of [stored.content, thumbnail]) markSyncedDupKey(await imageDupKeyFromDataUrl(picture), { at })
+}
+
+function applyTombstone(
+  { library, callbacks, deletion }: SyncContext,
+  { hash, id }: CloudClipboardDocument,
+  deletedAt: number,
+): Applied {
+  if (deletion.isOwnTombstone(hash, deletedAt)) return 'nothing'
+  const trashed = library.trashItemsByHash(hash, deletedAt, id)
+  if (trashed.length > 0) callbacks().remoteDelete(trashed)
+  return 'told'
+}
+
+/** Brings back what was deleted here before another device used it again, or that another device keeps on purpose. */
+function revive({ library }: SyncContext, clip: CloudClipboardDocument): boolean {
+  const usedAt = Math.max(clip.updatedAt, clip.restoredAt)
+  const revived = usedAt > 0 ? library.reviveTrashedByHash(clip.hash, usedAt, clip.id) : []
+  if (clip.isPinned || clip.isFavorite) revived.push(...library.reviveTrashedForKeep(clip.hash, clip.id))
+  return revived.length > 0
+}
+
+/** Does to the library what one clip of the cloud asks for. */
+export async function applyCloudClip(context: SyncContext, document: CloudDocument): Promise<Applied> {
+  const { library, callbacks } = context
+  const clip = readClipDocument(document)
+  if (clip.deletedAt !== null) return applyTombstone(context, clip, clip.deletedAt)
+  if (!isWholeClip(clip)) return 'nothing'
+
+  const isRevived = revive(context, clip)
+  const isOwn = clip.deviceId === getDeviceId()
+  const isHere = isLookAlikeKey(clip.hash) ? library.isLive(clip.id) : library.hasItemWithHash(clip.hash)
+  if (isOwn && isHere) return isRevived ? 'listed' : 'nothing'
+
+  const stored = await storeCloudClip(context, clip)
+  if (!stored) return isRevived ? 'listed' : 'nothing'
+  const { isPinned, isFavorite, copyCount } = stored
+  if (isPinned === clip.isPinned && isFavorite === clip.isFavorite && copyCount === clip.copyCount)
+    context.historyUpload.noteReceived(clip.hash)
+  if (clip.type === 'image' && !isOwn)
+    void rememberPicture(stored).catch((error: Error) =>
+      console.warn('[sync] a picture from another device has no key:', error.message),
+    )
+  if (Date.now() - clipShelfRecency(stored) > HANDOFF_APPLY_WINDOW_MS) return 'listed'
+  callbacks().remoteItem(stored)
+  return 'told'
+}

@@ -1,0 +1,101 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { MemoryCloud } from '../../test/memory-cloud.ts'
+import { putClip, syncingDevice, until } from '../../test/syncing-device.ts'
+
+let cloud: MemoryCloud
+let devices: ReturnType<typeof syncingDevice>[]
+
+function device() {
+  const made = syncingDevice(cloud)
+  devices.push(made)
+  return made
+}
+
+beforeEach(() => {
+  cloud = new MemoryCloud()
+  devices = []
+  for (const method of ['log', 'warn', 'info'] as const) vi.spyOn(console, method).mockReturnValue()
+})
+afterEach(() => devices.forEach((one) => one.remove()))
+
+it('fetches the whole history at first, from then on what is new, and keeps its place', async () => {
+  for (let at = 0; at < 650; at++) putClip(cloud, `old${at}`, { updatedAt: 1000 + at, createdAt: 1000 + at })
+  const a = device()
+  await a.enable()
+  await until(() => expect(a.cursor()).not.toBeNull())
+  expect(a.library.countActiveItems()).toBe(650)
+  expect(a.state().status).toBe('synced')
+  expect(a.heard('remoteItem')).toEqual([])
+  expect(a.heard('remoteRefresh').length).toBeLessThan(10)
+
+  const cursor = a.cursor()!
+  putClip(cloud, 'new', { createdAt: Date.now(), updatedAt: Date.now() })
+  await until(() => expect(a.cursor()).toBeGreaterThan(cursor))
+  expect(a.heard('remoteItem')).toMatchObject([{ id: 'new' }])
+})
+
+it('misses nothing when this computer has the wrong time', async () => {
+  putClip(cloud, 'before')
+  const now = vi.spyOn(Date, 'now').mockImplementation(() => performance.timeOrigin + performance.now() + 3_600_000)
+  const a = device()
+  await a.enable()
+  await until(() => expect(a.texts()).toEqual(['before']))
+  now.mockRestore()
+  putClip(cloud, 'after')
+  await until(() => expect(a.texts().toSorted()).toEqual(['after', 'before']))
+})
+
+it('passes over what is no clip and over what it cannot open, and moves on', async () => {
+  putClip(cloud, 'sealed', { enc: { content: 'x', preview: '', title: '', metadata: '' }, content: '' })
+  putClip(cloud, 'broken', { createdAt: 'yesterday', metadata: 7 })
+  putClip(cloud, 'good', { metadata: { paths: ['/home/ann/secret'], note: 'kept' } })
+  const a = device()
+  await a.enable()
+  await until(() => expect(a.cursor()).not.toBeNull())
+  expect(a.texts()).toEqual(['good'])
+  expect(a.library.getAllItems()[0]!.metadata).toMatchObject({ note: 'kept', deviceId: 'phone' })
+  expect(a.library.getAllItems()[0]!.metadata).not.toHaveProperty('paths')
+})
+
+it('keeps where a clip came from when another device only pins it', async () => {
+  const [a, b] = [device(), device()]
+  await Promise.all([a.enable(), b.enable()])
+  const clip = await a.copy('mine', { metadata: { deviceId: 'desk', deviceName: 'Desk' } })
+  await until(() => expect(b.texts()).toEqual(['mine']))
+  const pinned = b.library.togglePin(b.library.getItemByHash(clip.hash)!.id)!
+  // As a third device sees it: the document names the device that wrote last.
+  putClip(cloud, clip.id, { ...pinned, deviceId: 'phone', deviceName: 'Phone', contentEventAt: clip.createdAt })
+  await until(() => expect(a.library.getItem(clip.id)!.isPinned).toBe(true))
+  expect(a.library.getItem(clip.id)!.metadata).toMatchObject({ deviceId: 'desk', deviceName: 'Desk' })
+})
+
+it.each([
+  ['later', 5000, false, 1],
+  ['earlier', -5000, false, 0],
+  ['earlier, and pinned', -5000, true, 1],
+])('a clip deleted here that another device used %s', async (_when, later, isPinned, live) => {
+  const a = device()
+  const { id, hash } = a.library.upsertItem({ type: 'text', content: 'back?' })
+  a.library.softDeleteItem(id)
+  putClip(cloud, 'theirs', { hash, content: 'back?', updatedAt: Date.now() + later, isPinned })
+  await a.enable()
+  await until(() => expect(a.cursor()).not.toBeNull())
+  expect(a.texts()).toHaveLength(live)
+})
+
+it('joining an account spares what is here from an old wipe, and follows a new one', async () => {
+  const clear = (clearedAt: number) =>
+    cloud.apply([{ kind: 'merge', path: 'users/ann/config/history', fields: { clearedAt } }])
+  const a = device()
+  const day = 86_400_000
+  a.library.upsertItem({ content: 'mine', createdAt: Date.now() - day, updatedAt: Date.now() - day })
+  clear(Date.now() - 1000)
+  await a.enable()
+  await until(() => expect(a.cursor()).not.toBeNull())
+  expect(a.texts()).toEqual(['mine'])
+
+  const wipedAt = Date.now()
+  a.library.upsertItem({ content: 'copied since', createdAt: wipedAt + 5, updatedAt: wipedAt + 5 })
+  clear(wipedAt)
+  await until(() => expect(a.texts()).toEqual(['copied since']))
+})

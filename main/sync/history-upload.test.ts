@@ -1,0 +1,61 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { MemoryCloud } from '../../test/memory-cloud.ts'
+import { putClip, syncingDevice, until } from '../../test/syncing-device.ts'
+
+let cloud: MemoryCloud
+let devices: ReturnType<typeof syncingDevice>[]
+
+function device() {
+  const made = syncingDevice(cloud)
+  devices.push(made)
+  return made
+}
+
+beforeEach(() => {
+  cloud = new MemoryCloud()
+  devices = []
+  for (const method of ['log', 'warn', 'info'] as const) vi.spyOn(console, method).mockReturnValue()
+})
+afterEach(() => devices.forEach((one) => one.remove()))
+
+const inCloud = () => cloud.in('users/ann/clipboard')
+
+it('uploads the history of before, clips of one time included, and not what has just come from the cloud', async () => {
+  putClip(cloud, 'theirs', { createdAt: 500, updatedAt: 500 })
+  const a = device()
+  for (let at = 0; at < 90; at++) a.library.upsertItem({ content: `clip ${at}`, createdAt: 1000, updatedAt: 1000 })
+  await a.enable()
+  await until(() => expect(inCloud()).toHaveLength(91))
+  await until(() => expect(a.state().status).toBe('synced'))
+  expect(cloud.fields('users/ann/clipboard/theirs')!.deviceId).toBe('phone')
+})
+
+it('goes on where a lost connection stopped it', async () => {
+  const a = device()
+  for (let at = 0; at < 60; at++) a.library.upsertItem({ content: `clip ${at}`, createdAt: at + 1, updatedAt: at + 1 })
+  let writes = 0
+  cloud.refuse = (operation, path) =>
+    operation === 'write' && path.includes('/clipboard/') && ++writes > 20 ? 'unavailable' : null
+  await a.enable()
+  await until(() => expect(a.state().status).toBe('offline'))
+  const before = inCloud().length
+  cloud.refuse = () => null
+  cloud.log.length = 0
+  a.on(a.context.pending.tick)
+  await until(() => expect(inCloud()).toHaveLength(60))
+  const written = cloud.log.filter((entry) => entry.startsWith('merge users/ann/clipboard/'))
+  expect(written.length).toBeLessThanOrEqual(60 - before + 4)
+})
+
+it('catches up with what was copied while sync was off, and leaves alone what other devices deleted', async () => {
+  const a = device()
+  await a.enable()
+  await a.copy('first')
+  a.on(a.disable)
+  const missed = a.library.upsertItem({ content: 'copied meanwhile' })
+  const gone = a.library.upsertItem({ content: 'erased elsewhere', metadata: { deviceId: 'phone' } })
+  cloud.apply([{ kind: 'set', path: `users/ann/clip_hashes/${gone.hash}`, fields: { clipId: 'x', createdAt: 1 } }])
+  await a.enable()
+  await until(() => expect(inCloud().map(({ id }) => id)).toContain(missed.id))
+  expect(inCloud()).toHaveLength(2)
+})

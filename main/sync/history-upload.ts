@@ -1,0 +1,188 @@
+import type { ClipboardItem } from '../../packages/shared/clip.ts'
+import { getDeviceId } from '../core/device-identity.ts'
+import { addPendingPush } from '../core/pending-operations.ts'
+import {
+  catchUpSince,
+  getBackfillCursor,
+  isBackfillDone,
+  markBackfillDone,
+  setBackfillCursor,
+  setCatchUpWatermark,
+} from '../core/sync-progress.ts'
+import { isBlockedWriteError, isPermissionDeniedError } from '../crypto/blocked-writes.ts'
+import type { PlaceInHistory } from '../library/clips/clip-reads.ts'
+import type { Cloud } from './cloud/cloud.ts'
+import { publishFailure } from './published-state.ts'
+import { type HistoryUpload, runningSync, type SyncContext } from './sync-context.ts'
+import { errorCode, isConnectionLoss, StorageRetryableError, StorageSkippedError } from './sync-errors.ts'
+
+/** Clips are read and opened so many at a time: pictures can make a library huge. */
+const PAGE = 40
+const AT_ONCE = 4
+
+const PERMANENT_CODES = new Set(['invalid-argument', 'out-of-range', 'failed-precondition'])
+/** The cloud will never take this clip as it is; others go on. */
+const isPermanent = (error: unknown) => error instanceof StorageSkippedError || PERMANENT_CODES.has(errorCode(error))
+
+const groupsOf = <Item>(items: readonly Item[], size: number): Item[][] =>
+  Array.from({ length: Math.ceil(items.length / size) }, (_, at) => items.slice(at * size, (at + 1) * size))
+
+export function createHistoryUpload(context: SyncContext): HistoryUpload {
+  const { library, published, callbacks } = context
+  let isBackfillRunning = false
+  let isCatchUpRunning = false
+  let isOwed = false
+  /** Contents that came from the cloud while the history goes up: sending them back would tell nobody anything. */
+  const received = new Set<string>()
+
+  const isStillRunning = (userId: string) => runningSync(context)?.userId === userId
+  const publishSynced = () => published.emitState({ lastSyncedAt: Date.now(), status: 'synced', error: null })
+
+  async function uploadForBackfill(userId: string, clip: ClipboardItem): Promise<void> {
+    try {
+      await context.push.writeItemToCloud(clip)
+    } catch (error) {
+      const { message } = error as Error
+      if (error instanceof StorageRetryableError) {
+        addPendingPush(userId, clip.id)
+        console.warn(`[sync] deferred item ${clip.id} during backfill:`, message)
+      } else if (isPermanent(error)) {
+        console.warn(`[sync] skipped item ${clip.id} during backfill:`, message)
+        callbacks().skipped({ id: clip.id, reason: message })
+      } else throw error
+    }
+  }
+
+  /** Newest first; resolves false when sync was turned off on the way. */
+  async function uploadHistory(userId: string): Promise<boolean> {
+    let isFirst = true
+    let place: PlaceInHistory = { at: getBackfillCursor(userId) || Number.MAX_SAFE_INTEGER }
+    for (;;) {
+      if (!isStillRunning(userId)) return false
+      const page = library.getItemsBefore(place, PAGE)
+      if (page.length === 0) return true
+      for (const group of groupsOf(page, AT_ONCE)) {
+        const missing = group.filter(({ hash }) => !received.has(hash))
+        await Promise.all(missing.map((clip) => uploadForBackfill(userId, clip)))
+        if (!isStillRunning(userId)) return false
+        setBackfillCursor(userId, group.at(-1)!.updatedAt)
+        if (isFirst && missing.length > 0) {
+          isFirst = false
+          callbacks().remoteRefresh()
+          publishSynced()
+        }
+      }
+      place = { at: page.at(-1)!.updatedAt, id: page.at(-1)!.id }
+    }
+  }
+
+  async function backfillLocalHistory(userId: string): Promise<void> {
+    if (isBackfillRunning || !isStillRunning(userId) || isBackfillDone(userId)) return
+    isBackfillRunning = true
+    published.emitState({ status: 'syncing' })
+    try {
+      if (!(await uploadHistory(userId))) return
+      void context.session.registerDevice(userId)
+      markBackfillDone(userId)
+      publishSynced()
+    } catch (error) {
+      if (!isStillRunning(userId)) return
+      if (isBlockedWriteError(error)) context.encryption.recoverFromBlockedWrite(userId, error)
+      else publishFailure(published, error, 'Backfill failed')
+    } finally {
+      isBackfillRunning = false
+      received.clear()
+    }
+  }
+
+  /**
+   * Whether the cloud lacks a clip: nobody has ever sent its content, or this device was about to and the write was
+   * refused. Another device's clip that is gone from the cloud was deleted there.
+   */
+  async function isMissingInCloud({ documents }: Cloud, userId: string, clip: ClipboardItem): Promise<boolean> {
+    const reservation = await documents.read(`users/${userId}/clip_hashes/${clip.hash}`)
+    if (!reservation) return true
+    const { clipId } = reservation.fields
+    if (clip.metadata.deviceId !== getDeviceId() || typeof clipId !== 'string' || !clipId) return false
+    return !(await documents.read(`users/${userId}/clipboard/${clipId}`))
+  }
+
+  /** Returns whether the clip went up. */
+  async function uploadForCatchUp(cloud: Cloud, userId: string, clip: ClipboardItem): Promise<boolean> {
+    if (!clip.hash || !(await isMissingInCloud(cloud, userId, clip))) return false
+    try {
+      await context.push.writeItemToCloud(clip)
+      return true
+    } catch (error) {
+      const { message } = error as Error
+      if (error instanceof StorageRetryableError) {
+        addPendingPush(userId, clip.id)
+        console.warn(`[sync] deferred item ${clip.id} during catch-up:`, message)
+      } else if (isPermissionDeniedError(error)) {
+        addPendingPush(userId, clip.id)
+        console.warn(`[sync] queued item ${clip.id} refused during catch-up`)
+      } else if (isPermanent(error)) console.warn(`[sync] skipped item ${clip.id} during catch-up:`, message)
+      else throw error
+      return false
+    }
+  }
+
+  /** Resolves to how many clips went up; undefined when sync was turned off on the way. */
+  async function uploadMissed(userId: string, since: number): Promise<number | undefined> {
+    let uploaded = 0
+    for (let place: PlaceInHistory = { at: Number.MAX_SAFE_INTEGER }; ;) {
+      const page = library.getItemsCreatedSince(since, place, PAGE)
+      for (const clip of page) {
+        const running = runningSync(context)
+        if (running?.userId !== userId) return undefined
+        if (await uploadForCatchUp(running.cloud, userId, clip)) uploaded++
+      }
+      const last = page.at(-1)
+      if (!last) return uploaded
+      place = { at: last.createdAt, id: last.id }
+    }
+  }
+
+  async function catchUpLocalHistory(userId: string): Promise<void> {
+    if (isCatchUpRunning || isBackfillRunning || !isStillRunning(userId) || !isBackfillDone(userId)) return
+    if (Date.now() < context.blockedWritesUntil) {
+      isOwed = true
+      return
+    }
+    isCatchUpRunning = true
+    const startedAt = Date.now()
+    const since = catchUpSince(userId)
+    try {
+      const uploaded = await uploadMissed(userId, since)
+      if (uploaded === undefined) return
+      setCatchUpWatermark(userId, startedAt)
+      isOwed = false
+      if (uploaded > 0) {
+        callbacks().remoteRefresh()
+        console.log(`[sync] catch-up uploaded ${uploaded} local clip(s) created after ${new Date(since).toISOString()}`)
+      }
+      // The cloud has answered again, also when there was nothing to send.
+      if (uploaded > 0 || published.get().status === 'offline') publishSynced()
+    } catch (error) {
+      if (!isStillRunning(userId)) return
+      if (isConnectionLoss(error)) published.emitState({ status: 'offline', error: null })
+      else if (isBlockedWriteError(error)) {
+        isOwed = true
+        context.encryption.recoverFromBlockedWrite(userId, error)
+      } else {
+        isOwed = false
+        console.warn('[sync] catch-up failed:', (error as Error).message)
+      }
+    } finally {
+      isCatchUpRunning = false
+    }
+  }
+
+  return {
+    backfillLocalHistory,
+    catchUpLocalHistory,
+    isCatchUpOwed: () => isOwed,
+    noteReceived: (hash) => void (isBackfillRunning && received.add(hash)),
+    forgetAccount: () => void (isOwed = false),
+  }
+}

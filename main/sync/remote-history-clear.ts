@@ -1,0 +1,39 @@
+import type { DocumentSnapshot, Unsubscribe } from './cloud/cloud.ts'
+import { getClearSeen, getPullCursor, setClearSeen } from '../core/sync-progress.ts'
+import type { Listening, SyncContext } from './sync-context.ts'
+
+/**
+ * Follows another device that wiped the account's history. What was used after that stays, and a device that joins the
+ * account only notes an earlier wipe: its own history was never a part of what was wiped.
+ */
+export function watchHistoryClear(
+  { library, callbacks }: Pick<SyncContext, 'library' | 'callbacks'>,
+  listening: Listening,
+): Unsubscribe {
+  const { userId, cloud } = listening
+  let isJoining = getPullCursor(userId) === null && getClearSeen(userId) === 0
+
+  const next = async ({ document, fromCache }: DocumentSnapshot) => {
+    if (!listening.isCurrent() || fromCache) return
+    const clearedAt = document?.fields.clearedAt
+    const isOld = isJoining
+    isJoining = false
+    if (typeof clearedAt !== 'number' || clearedAt <= getClearSeen(userId)) return
+    setClearSeen(userId, clearedAt)
+    if (isOld) return
+    try {
+      await library.clearHistoryKeepingPinned(clearedAt)
+      callbacks().remoteRefresh()
+      console.log(`[sync] applied remote history clear (${new Date(clearedAt).toISOString()})`)
+    } catch (error) {
+      console.warn('[sync] applying remote history clear failed:', (error as Error).message)
+    }
+  }
+  return cloud.documents.watchDocument(
+    `users/${userId}/config/history`,
+    (snapshot) => void next(snapshot),
+    (error) => console.warn('[sync] cleared histories are not followed:', error.message),
+    // An answer from memory says nothing: the server's own one may differ from it in nothing but its source.
+    { includeMetadataChanges: true },
+  )
+}

@@ -1,0 +1,203 @@
+import { clearPullCursor, isBackfillDone } from '../core/sync-progress.ts'
+import { getSettings } from '../core/settings-store.ts'
+import { isBlockedWriteError } from '../crypto/blocked-writes.ts'
+import type { Cloud, Unsubscribe } from './cloud/cloud.ts'
+import { watchConnection } from './connection-watch.ts'
+import type { EngineSteps, Listening, SyncContext } from './sync-context.ts'
+import type { SyncEngine } from './sync-engine.ts'
+import { isTransientNetworkError, shownText } from './sync-errors.ts'
+
+/** A refused start may need a fresh sign-in, which is asked for at most this often. */
+const RECOVERY_WINDOW_MS = 60_000
+
+/** Another device was quicker: its key has to be unlocked here, which is no failure. */
+const SET_UP_ELSEWHERE = /already set up|already in progress|enabled by another device/i
+
+export type SyncLifecycle = Pick<EngineSteps, 'enable' | 'disable' | 'stopListening' | 'forgetAccount'> &
+  Pick<SyncEngine, 'resync' | 'connectivityRestored'>
+
+/** When sync runs: from switching it on, over sleep and lost connections, to switching it off. */
+export function createSyncLifecycle(context: SyncContext): SyncLifecycle {
+  const { published, session, encryption } = context
+  let enabling: Promise<void> | null = null
+  let listening: Listening | null = null
+  const ends: Unsubscribe[] = []
+  let recoverableAgainAt = 0
+
+  const isSignedIn = (userId: string) => session.user?.uid === userId
+
+  function stopListening(): void {
+    listening = null
+    for (const end of ends.splice(0)) end()
+    encryption.stopListeningDeviceRequests()
+    published.emitState({ pendingDeviceApprovals: [], deviceRequestFlood: false })
+    encryption.stopLockedHandoffWatch()
+    context.pending.stopPendingFlushLoop()
+  }
+
+  /** Follows everything that the account shares. What was followed before is let go of first. */
+  function attach(userId: string, cloud: Cloud): void {
+    stopListening()
+    const current: Listening = { userId, cloud, isCurrent: () => listening === current && isSignedIn(userId) }
+    listening = current
+    const { pull, handoff, collections, memberships, snippets, captureRules, pending } = context
+    for (const part of [pull, handoff, collections, memberships, snippets, captureRules])
+      ends.push(part.startListening(current))
+    encryption.startListeningDeviceRequests(userId)
+    ends.push(
+      watchConnection(current, {
+        lost: () => published.emitState({ status: 'offline', error: null }),
+        back: () => pending.tick(),
+      }),
+    )
+  }
+
+  async function backfillKinds(userId: string): Promise<void> {
+    await context.collections.backfill(userId)
+    await context.memberships.backfill(userId)
+  }
+
+  async function uploadHistory(userId: string): Promise<void> {
+    await context.historyUpload.backfillLocalHistory(userId)
+    await context.historyUpload.catchUpLocalHistory(userId)
+  }
+
+  /** Resolves to whether sync may run, as far as encryption goes; what the user should know is published. */
+  async function isEncryptionReady(userId: string): Promise<boolean> {
+    const loaded = await encryption.loadE2ee()
+    if (loaded !== 'off') return loaded === 'unlocked'
+    if (await encryption.isE2eeOptedOut(userId)) return true
+    try {
+      await encryption.setupE2ee()
+      return true
+    } catch (error) {
+      const message = shownText(error, 'Could not enable encrypted sync')
+      if (SET_UP_ELSEWHERE.test(message)) {
+        const again = await encryption.loadE2ee()
+        if (again !== 'off') return again === 'unlocked'
+      } else if (isTransientNetworkError(error)) throw error
+      published.emitState({ status: 'error', error: message })
+      return false
+    }
+  }
+
+  async function enableInner(): Promise<void> {
+    const cloud = await session.ensureFirebase()
+    const { user } = session
+    if (!user) return published.emitState({ status: 'error', error: 'Sign in to enable cloud sync' })
+    const { uid } = user
+    void session.registerDevice(uid)
+    if (!(await isEncryptionReady(uid)) || !isSignedIn(uid)) return
+
+    attach(uid, cloud)
+    published.emitState({ enabled: true, status: 'synced', error: null })
+    context.pending.startPendingFlushLoop()
+    void uploadHistory(uid)
+    void backfillKinds(uid)
+    void context.snippets.backfill(uid)
+    if (context.held.key)
+      encryption
+        .encryptExistingPlaintextCloud(uid)
+        .catch((error: Error) => console.warn('[sync] cloud privacy envelope backfill failed:', error.message))
+  }
+
+  /** A start that failed for a passing reason is tried again by itself. */
+  function reportEnableFailure(error: unknown): void {
+    console.warn('[sync] enable failed:', shownText(error, String(error)))
+    const uid = session.user?.uid
+    if (isTransientNetworkError(error)) {
+      published.emitState({ status: 'offline', error: null })
+      if (uid) encryption.scheduleE2eeLoadRetry(uid)
+    } else if (uid && isBlockedWriteError(error)) {
+      published.emitState({
+        status: 'error',
+        error: "Couldn't reach your account just now. Retrying automatically.",
+      })
+      const retry = () => {
+        if (isSignedIn(uid)) encryption.scheduleE2eeLoadRetry(uid)
+      }
+      if (Date.now() < recoverableAgainAt) return retry()
+      recoverableAgainAt = Date.now() + RECOVERY_WINDOW_MS
+      void session.refreshRestoredSession().then(retry)
+    } else published.emitState({ status: 'error', error: shownText(error, 'Could not start sync') })
+  }
+
+  function enable(): Promise<void> {
+    context.storageGate.reset()
+    enabling ??= enableInner()
+      .catch(reportEnableFailure)
+      .finally(() => (enabling = null))
+    return enabling
+  }
+
+  function disable(): void {
+    encryption.clearE2eeLoadRetry()
+    stopListening()
+    published.emitState({ enabled: false, status: session.user ? 'synced' : 'offline', error: null })
+  }
+
+  async function resync(): Promise<void> {
+    const { user, cloud } = session
+    if (!user || !cloud) return
+    if (!published.get().enabled) return enable()
+    const loaded = await encryption.loadE2ee()
+    if (loaded === 'unknown' || (loaded === 'locked' && published.get().e2eeBlocked)) return
+    if (loaded === 'locked')
+      return published.emitState({
+        status: 'error',
+        e2ee: 'locked',
+        error:
+          'Encryption is locked on this Mac. Keep Vellumate open on another unlocked device, or enter your recovery code in Settings, then re-sync.',
+      })
+    if (!isSignedIn(user.uid) || !published.get().enabled) return
+    clearPullCursor(user.uid)
+    attach(user.uid, cloud)
+    context.pending.startPendingFlushLoop()
+    void uploadHistory(user.uid)
+    void backfillKinds(user.uid)
+  }
+
+  /** A connection that slept may look alive and carry nothing: begins with a new one. */
+  async function reconnect(): Promise<void> {
+    const { user, cloud } = session
+    if (!user || !cloud || !published.get().enabled) return
+    stopListening()
+    await cloud.reconnect()
+    if (!isSignedIn(user.uid) || !published.get().enabled || listening) return
+    attach(user.uid, cloud)
+    context.pending.startPendingFlushLoop()
+    if (isBackfillDone(user.uid)) void context.historyUpload.catchUpLocalHistory(user.uid)
+  }
+
+  function connectivityRestored(): void {
+    encryption.flushPendingSeal()
+    const uid = session.user?.uid
+    if (!uid) return
+    const { e2ee, e2eeBlocked, enabled } = published.get()
+    const isKeyUnread =
+      e2ee === 'locked' && !e2eeBlocked && !context.held.key && encryption.getLocalSyncKeyReadError() !== null
+    const refreshed = () => session.refreshRestoredSession().then(() => isSignedIn(uid))
+    if (encryption.isE2eeLoadRetryScheduled() || isKeyUnread) {
+      encryption.clearE2eeLoadRetry()
+      if (isKeyUnread) encryption.resetKeystoreRetries()
+      void refreshed().then((isSame) => void (isSame && getSettings().cloudSyncEnabled && enable()))
+    } else if (enabled) {
+      void refreshed().then((isSame) => void (isSame && session.registerDevice(uid)))
+      void reconnect()
+    }
+  }
+
+  return {
+    enable,
+    disable,
+    stopListening,
+    resync,
+    connectivityRestored,
+    forgetAccount() {
+      recoverableAgainAt = 0
+      context.blockedWritesUntil = 0
+      context.historyUpload.forgetAccount()
+      context.pending.forgetAccount()
+    },
+  }
+}

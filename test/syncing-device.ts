@@ -1,0 +1,97 @@
+import { vi } from 'vitest'
+import { getPendingPushes } from '../main/core/pending-operations.ts'
+import { getPullCursor } from '../main/core/sync-progress.ts'
+import { SERVER_TIME, type CloudFields } from '../main/sync/cloud/cloud.ts'
+import { createClipPush } from '../main/sync/clip-push.ts'
+import { createCloudDeletion } from '../main/sync/cloud-deletion.ts'
+import { createCloudHistoryClear } from '../main/sync/cloud-history-clear.ts'
+import { createCloudPull } from '../main/sync/cloud-pull.ts'
+import { createHistoryUpload } from '../main/sync/history-upload.ts'
+import { createLiveHandoff } from '../main/sync/live-handoff.ts'
+import { createPendingFlush } from '../main/sync/pending-flush.ts'
+import { createSyncLifecycle } from '../main/sync/sync-lifecycle.ts'
+import { textClip } from './library-fixture.ts'
+import type { MemoryCloud } from './memory-cloud.ts'
+import { syncDevice } from './sync-device.ts'
+
+const nothing = () => {}
+/** Collections and the like have tests of their own. */
+const quietKind = { startListening: () => nothing, backfill: async () => {} }
+
+/** One device with the sync of its clips: switched on by `enable`. */
+export function syncingDevice(cloud: MemoryCloud) {
+  const base = syncDevice(cloud)
+  const { context, connection, library, told, on } = base
+  Object.assign(context.session, { ensureFirebase: async () => connection, refreshRestoredSession: async () => {} })
+  Object.assign(context.encryption, {
+    loadE2ee: async () => 'off',
+    isE2eeOptedOut: async () => true,
+    watchKeywrap: () => nothing,
+    scheduleE2eeLoadRetry: vi.fn(),
+    clearE2eeLoadRetry: nothing,
+    isE2eeLoadRetryScheduled: () => false,
+    startListeningDeviceRequests: nothing,
+    stopListeningDeviceRequests: nothing,
+    stopLockedHandoffWatch: nothing,
+    flushPendingSeal: () => false,
+    getLocalSyncKeyReadError: () => null,
+  })
+  Object.assign(context, {
+    push: createClipPush(context),
+    deletion: createCloudDeletion(context),
+    historyClear: createCloudHistoryClear(context),
+    pull: createCloudPull(context),
+    handoff: createLiveHandoff(context),
+    historyUpload: createHistoryUpload(context),
+    pending: createPendingFlush(context),
+    collections: quietKind,
+    memberships: quietKind,
+    snippets: quietKind,
+    captureRules: quietKind,
+  })
+  context.published.emitState({ enabled: false })
+  const lifecycle = createSyncLifecycle(context)
+  return {
+    ...base,
+    ...lifecycle,
+    enable: () => on(lifecycle.enable),
+    copy(text: string, more = {}) {
+      const clip = library.upsertItem(textClip(text, more))
+      return on(() => context.push.pushItem(clip, { handoff: true })).then(() => clip)
+    },
+    state: () => context.published.get(),
+    cursor: () => on(() => getPullCursor('ann')),
+    pendingPushes: () => on(() => getPendingPushes('ann')),
+    texts: () => library.getAllItems().map(({ content }) => content),
+    heard: (name: string) => told.filter(([event]) => event === name).map(([, value]) => value),
+    remove() {
+      on(lifecycle.disable)
+      base.remove()
+    },
+  }
+}
+
+/** A clip as another device left it in the cloud. */
+export const putClip = (cloud: MemoryCloud, id: string, fields: CloudFields = {}) =>
+  cloud.apply([
+    {
+      kind: 'merge',
+      path: `users/ann/clipboard/${id}`,
+      fields: {
+        id,
+        type: 'text',
+        hash: id,
+        content: id,
+        title: id,
+        preview: id,
+        deviceId: 'phone',
+        createdAt: 1000,
+        updatedAt: 1000,
+        syncedAt: SERVER_TIME,
+        ...fields,
+      },
+    },
+  ])
+
+/** Other work of the machine can make a step of sync slow. */
+export const until = <Answer>(check: () => Answer) => vi.waitFor(check, { timeout: 15_000, interval: 10 })
