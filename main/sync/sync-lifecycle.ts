@@ -75,6 +75,8 @@ export function createSyncLifecycle(context: SyncContext): SyncLifecycle {
       if (SET_UP_ELSEWHERE.test(message)) {
         const again = await encryption.loadE2ee()
         if (again !== 'off') return again === 'unlocked'
+        // It may still be at it: its key document tells at the next start.
+        encryption.scheduleE2eeLoadRetry(userId)
       } else if (isTransientNetworkError(error)) throw error
       published.emitState({ status: 'error', error: message })
       return false

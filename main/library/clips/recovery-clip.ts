@@ -3,6 +3,8 @@ import type { ItemMetadata } from '../../../packages/shared/clip.ts'
 /** The clip that keeps the account's recovery code at hand. It never leaves this device, in any form. */
 export const isRecoveryCodeClip = (metadata: ItemMetadata): boolean => metadata.vellumateRecoveryCode === true
 
+export const RECOVERY_CLIP_ID = 'vellumate-e2ee-recovery-code'
+
 export const E2EE_RECOVERY_CLIP = {
   type: 'text',
   title: 'Vellumate recovery code',

@@ -1,0 +1,102 @@
+import { readClipDocument } from '../../packages/shared/cloud-clip-document.ts'
+import type { SmartCollectionRule } from '../../packages/shared/search-filters.ts'
+import {
+  type CloudDocument,
+  type CloudDocuments,
+  CloudError,
+  type CloudFields,
+  REMOVE_FIELD,
+  SERVER_TIME,
+} from '../sync/cloud/cloud.ts'
+import {
+  decryptCloudCollectionDocument,
+  type SealedCollectionTexts,
+  wrapClipboardDocForE2ee,
+  wrapCollectionDocForE2ee,
+  wrapSnippetDocForE2ee,
+} from './cloud-documents.ts'
+import { type CryptoContext, signedIn } from './crypto-context.ts'
+import type { SyncKey } from './encryption.ts'
+
+const PAGE = 200
+const AT_ONCE = 20
+
+const text = (value: unknown): string => (typeof value === 'string' ? value : '')
+
+/** What has to change in a document of each collection; null when it is sealed already, or not ours to open. */
+type Reseal = (document: CloudDocument, key: SyncKey, keyId: string) => CloudFields | null
+
+const resealClip: Reseal = (document, key, keyId) => {
+  const sealed = wrapClipboardDocForE2ee(readClipDocument(document), key, keyId)
+  if (!sealed) return null
+  const { content, preview, title, metadata, sourceApp, deviceName, captureOrigin, enc, e2eeKeyId } = sealed
+  const changes = { content, preview, title, metadata, sourceApp, deviceName, captureOrigin, enc, e2eeKeyId }
+  return { ...changes, syncedAt: SERVER_TIME }
+}
+
+const resealSnippet: Reseal = ({ fields }, key, keyId) => {
+  if (fields.enc) return null
+  const { trigger, body, name } = fields
+  return wrapSnippetDocForE2ee({ trigger: text(trigger), body: text(body), name: text(name) }, key, keyId)
+}
+
+const resealCollection: Reseal = ({ fields }, key, keyId) => {
+  const enc = fields.enc as SealedCollectionTexts | null | undefined
+  const name = text(fields.name)
+  const rules = (fields.rules ?? null) as SmartCollectionRule | null
+  if (enc && !name && !rules && !fields.deviceName) return null
+  // Half sealed by an early version: what stands in the open is newer, and replaces only what it holds.
+  const sealed = enc ? decryptCloudCollectionDocument({ name: '', rules: null, enc }, key) : { name, rules }
+  if (!sealed) return null
+  const whole = { name: name || sealed.name, rules: rules ?? sealed.rules, deviceName: '' }
+  return { ...wrapCollectionDocForE2ee(whole, key, keyId), syncedAt: SERVER_TIME }
+}
+
+/** A clip's place in a collection carries some of its text, for devices that don't have the clip yet. */
+const cleanMembership: Reseal = ({ fields }) =>
+  fields.title || fields.preview || fields.deviceName
+    ? { title: REMOVE_FIELD, preview: REMOVE_FIELD, deviceName: REMOVE_FIELD }
+    : null
+
+const COLLECTIONS: [string, Reseal][] = [
+  ['clipboard', resealClip],
+  ['snippets', resealSnippet],
+  ['collections', resealCollection],
+  ['collection_memberships', cleanMembership],
+]
+
+/**
+ * Seals what an account without encryption has left readable in the cloud. The first failure ends it, what is done stays
+ * done, and the next start goes through all of it again.
+ */
+export async function sealExistingDocuments(context: CryptoContext, userId: string): Promise<void> {
+  const { held } = context.sync
+  for (const [name, reseal] of COLLECTIONS) {
+    let startAfter: string | undefined
+    for (;;) {
+      const account = signedIn(context)
+      const { key, keyId, owner } = held
+      if (account?.userId !== userId || !key || owner !== userId) return
+      const { documents } = account
+      const collection = `users/${userId}/${name}`
+      const page = await documents.query({ collection, orderBy: ['__name__', 'asc'], limit: PAGE, startAfter })
+      const changes = page.flatMap((document) => {
+        const fields = reseal(document, key, keyId)
+        return fields ? [{ path: document.path, fields }] : []
+      })
+      for (let from = 0; from < changes.length; from += AT_ONCE)
+        await Promise.all(changes.slice(from, from + AT_ONCE).map((change) => changeIfThere(documents, change)))
+      if (page.length < PAGE) break
+      startAfter = page.at(-1)!.id
+    }
+  }
+}
+
+/** A document that was deleted meanwhile must not come back. */
+async function changeIfThere(documents: CloudDocuments, { path, fields }: { path: string; fields: CloudFields }) {
+  try {
+    await documents.update(path, fields)
+  } catch (error) {
+    if (!(error instanceof CloudError && error.code === 'not-found')) throw error
+  }
+}
