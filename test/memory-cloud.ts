@@ -252,6 +252,7 @@ export class MemoryConnection implements Cloud {
   }
 
   readonly objects: Cloud['objects'] = {
+    uploadUrl: 'http://127.0.0.1:9',
     upload: async (path, bytes, _description, onProgress) => {
       await nextTurn()
       this.#check('write', path)

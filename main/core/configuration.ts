@@ -79,9 +79,8 @@ export const sessionTokenUrl = (standIn: string | null) =>
   `${standIn ? `http://${standIn}/` : 'https://'}securetoken.googleapis.com/v1/token`
 
 /** Takes large files in pieces. */
-export const STORAGE_UPLOAD_ORIGIN = CLOUD_STAND_IN
-  ? `http://${CLOUD_STAND_IN}`
-  : 'https://firebasestorage.googleapis.com'
+export const storageUploadUrl = (bucket: string, standIn: string | null) =>
+  `${standIn ? `http://${standIn}` : 'https://firebasestorage.googleapis.com'}/v0/b/${bucket}/o`
 
 /** Pages that may open in a window of the program, because signing in needs them there. */
 export const SIGN_IN_HOSTS: readonly string[] = [

@@ -7,7 +7,11 @@ import { CloudError, type CloudObjects } from './cloud.ts'
 const UPLOAD_RETRY_MS = 60_000
 const OPERATION_RETRY_MS = 20_000
 
-export function connectObjects(library: typeof ClientLibrary, storage: FirebaseStorage): CloudObjects {
+export function connectObjects(
+  library: typeof ClientLibrary,
+  storage: FirebaseStorage,
+  uploadUrl: string,
+): CloudObjects {
   storage.maxUploadRetryTime = UPLOAD_RETRY_MS
   storage.maxOperationRetryTime = OPERATION_RETRY_MS
 
@@ -19,6 +23,7 @@ export function connectObjects(library: typeof ClientLibrary, storage: FirebaseS
   }
 
   return {
+    uploadUrl,
     async upload(path, bytes, { contentType, metadata: customMetadata }, onProgress, signal) {
       if (signal?.aborted) throw new CloudError('canceled', 'The upload was cancelled.')
       const task = library.uploadBytesResumable(library.ref(storage, path), bytes, { contentType, customMetadata })

@@ -152,6 +152,8 @@ export interface ObjectDescription {
   metadata: Record<string, string>
 }
 export interface CloudObjects {
+  /** Takes files that are too large for `upload`, in pieces. */
+  readonly uploadUrl: string
   upload(
     path: string,
     bytes: Uint8Array,

@@ -1,5 +1,5 @@
 import { BackendError, callFunction } from '../../core/backend-functions.ts'
-import { functionsUrl, type BackendConfiguration } from '../../core/configuration.ts'
+import { functionsUrl, storageUploadUrl, type BackendConfiguration } from '../../core/configuration.ts'
 import { connectDocuments } from './cloud-documents.ts'
 import { connectIdentity, keepInMemory, type KeptValues } from './cloud-identity.ts'
 import { connectObjects } from './cloud-objects.ts'
@@ -50,7 +50,7 @@ export async function createCloud({
   return {
     documents: connection.documents,
     identity,
-    objects: connectObjects(library, storage),
+    objects: connectObjects(library, storage, storageUploadUrl(configuration.storageBucket, standIn)),
     async call<Answer>(functionName: string, data: unknown = null) {
       const url = `${functionsUrl(configuration.projectId, standIn)}/${functionName}`
       try {

@@ -1,5 +1,6 @@
 import { mkdir, readFile, rename, writeFile } from 'node:fs/promises'
 import { dirname } from 'node:path'
+import { omitUndefinedDeep } from '../../../packages/shared/omit-undefined.ts'
 
 /** One file on its way to or from the cloud, kept so that a later run of the program goes on with it. */
 export interface TransferJob {
@@ -70,7 +71,7 @@ export class TransferStore {
 
   async put(job: TransferJob): Promise<TransferJob> {
     const jobs = await this.#jobs()
-    const stored = (jobs[job.id] = { ...job, updatedAt: this.#now() })
+    const stored = (jobs[job.id] = omitUndefinedDeep({ ...job, updatedAt: this.#now() }))
     await this.#write(jobs)
     return { ...stored }
   }
