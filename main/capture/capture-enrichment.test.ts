@@ -15,7 +15,6 @@ import { eraseFilesWithClips, reconcileStuckFileTransfers } from './file-transfe
 import { UNKNOWN_SOURCE } from './sources/foreground-record.ts'
 import { DEFAULT_IGNORE_SETTINGS, shouldIgnoreCopy, type IgnoreSettings } from './ignore-rules.ts'
 import { hydratePendingImages } from './pending-images.ts'
-import { storeClip } from './store-clip.ts'
 import { sweepClearCopies } from './clipboard/sweep-clear-copies.ts'
 import { isRecentlySyncedDupKey, markSyncedDupKey } from './synced-pictures.ts'
 
@@ -71,11 +70,12 @@ const textClip = (content: string, metadata: ItemMetadata = {}): CapturedClip =>
   title: content,
   metadata,
 })
+const store = async (clip: CapturedClip) => (await database.prepareCopy(clip)).store()
 async function enrich(
   clip: CapturedClip,
   { sensitive = false, formats = [] as string[] } = {},
 ): Promise<ClipboardItem> {
-  const item = storeClip(database, clip)
+  const item = await store(clip)
   await enrichCapture(context, { item, clip, formats, sensitive })
   return database.getItem(item.id)!
 }
@@ -147,7 +147,7 @@ describe('a stored copy', () => {
 
   it('gets nothing more once it is in Recently Deleted', async () => {
     const clip = textClip('call 1')
-    const item = storeClip(database, clip)
+    const item = await store(clip)
     context.lookups.entities = async () => {
       database.softDeleteItem(item.id)
       return { phones: ['1'] }
@@ -172,7 +172,7 @@ it('takes up snapshots that an earlier run left unfinished', async () => {
     state: 'preparing' as const,
     updatedAt: ago(minutes),
   }))
-  const item = storeClip(database, { ...textClip(JSON.stringify(paths), { paths, fileTransfers }), type: 'file' })
+  const item = await store({ ...textClip(JSON.stringify(paths), { paths, fileTransfers }), type: 'file' })
   expect(await reconcileStuckFileTransfers(context)).toBe(1)
   const { metadata } = database.getItem(item.id)!
   expect(metadata.fileTransfers?.map(({ state }) => state)).toEqual(['preparing', 'ready', 'source-missing'])
@@ -195,12 +195,12 @@ describe('pictures that a copied page only names', () => {
   })
   afterEach(() => void server.close())
 
-  const store = (type: 'image' | 'file', pendingImageSrcs: string[]) =>
-    storeClip(database, { ...textClip(''), type, metadata: { pendingImageSrcs }, rawHash: pendingImageSrcs.join() })
+  const storeNamed = (type: 'image' | 'file', pendingImageSrcs: string[]) =>
+    store({ ...textClip(''), type, metadata: { pendingImageSrcs }, rawHash: pendingImageSrcs.join() })
   const progress = () => heard.flatMap(([name, value]) => (name === 'onClipProgress' ? [value as ClipProgress] : []))
 
   it('become the clip’s picture', async () => {
-    const { id } = store('image', [`${address}/a.png`])
+    const { id } = await storeNamed('image', [`${address}/a.png`])
     await hydratePendingImages(context, id, [`${address}/a.png`], false)
     const { content, metadata } = database.getItem(id)!
     expect(content).toMatch(/^data:image\/png;base64,/)
@@ -217,7 +217,7 @@ describe('pictures that a copied page only names', () => {
 
   it('become the clip’s files, those that can be had', async () => {
     const sources = ['a.png', 'gone.png', 'b.png'].map((name) => `${address}/${name}`)
-    const { id } = store('file', sources)
+    const { id } = await storeNamed('file', sources)
     await hydratePendingImages(context, id, sources, true)
     const { content, metadata } = database.getItem(id)!
     expect(JSON.parse(content)).toEqual(metadata.paths)
@@ -226,7 +226,7 @@ describe('pictures that a copied page only names', () => {
   })
 
   it('leave a mark when there are none, and a deleted clip as it was', async () => {
-    const { id } = store('image', [`${address}/gone.png`])
+    const { id } = await storeNamed('image', [`${address}/gone.png`])
     await hydratePendingImages(context, id, [`${address}/gone.png`], false)
     expect(database.getItem(id)?.metadata).toMatchObject({ pendingImageSrcs: [], pendingImageError: true })
     database.softDeleteItem(id)
@@ -242,10 +242,9 @@ it('removes pictures in the clear that no clip lists, after a day', async () => 
   const [kept, trashed, unlisted] = await Promise.all(
     ['kept', 'trashed', 'unlisted'].map((name) => writeClearCopy(folder, `${name}.png`, Buffer.from('x'))),
   )
-  const store = (path: string) =>
-    storeClip(database, { ...textClip(JSON.stringify([path]), { paths: [path] }), type: 'file' })
-  store(kept!)
-  database.softDeleteItem(store(trashed!).id)
+  const storeFile = (path: string) => store({ ...textClip(JSON.stringify([path]), { paths: [path] }), type: 'file' })
+  await storeFile(kept!)
+  database.softDeleteItem((await storeFile(trashed!)).id)
   expect(await sweepClearCopies(database)).toBe(0)
   expect(await sweepClearCopies(database, Date.now() + 25 * 60 * 60_000)).toBe(1)
   expect([kept, trashed, unlisted].map((path) => existsSync(path!))).toEqual([true, true, false])

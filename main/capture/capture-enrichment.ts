@@ -13,7 +13,6 @@ import { getForegroundSourceAsync, type ForegroundSource } from './sources/foreg
 import { getPlainText } from './clipboard/html-text.ts'
 import { isPasswordManager, shouldIgnoreCopy, type IgnoreSettings } from './ignore-rules.ts'
 import { fetchImageAsDataUrl, unfurlUrl } from './link-previews.ts'
-import { takeBreath } from './text-ahead.ts'
 import { detectEntitiesNative, mightContainEntities } from './native-entities.ts'
 
 const MAX_ENTITIES = 8
@@ -155,7 +154,7 @@ async function findSource(context: EnrichmentContext, capture: StoredCapture): P
   const source = await context.lookups.foregroundSource()
   const { appName, appIcon, appPath, bundleId, sourceUrl, windowTitle } = source
   const provenance = isText(clip) && detectProvenance(getPlainText(clip), appName, Date.now(), windowTitle)
-  await takeBreath(clip)
+  await nextTurn()
   if ((!appName && !appIcon && !sourceUrl) || !isPresent(context, id)) return false
   if (shouldIgnoreCopy(context.settings.ignore, source, clip, formats)) return withdraw(context, capture, source)
 

@@ -280,12 +280,16 @@ describe('what is no new copy', () => {
 })
 
 describe('trouble', () => {
+  const fullDisk = async () => ({
+    discard() {},
+    store(): never {
+      throw new Error('disk full')
+    },
+  })
   beforeEach(() => void vi.spyOn(console, 'error').mockReturnValue())
 
   it('loses no copy when the library or the clipboard fails for a moment', async () => {
-    const failing = vi.spyOn(database, 'upsertItem').mockImplementationOnce(() => {
-      throw new Error('disk full')
-    })
+    const failing = vi.spyOn(database, 'prepareCopy').mockImplementationOnce(fullDisk)
     monitor.start()
     desktop.clipboard.copy({ text: 'a' })
     await vi.waitFor(() => expect(stored()).toEqual(['a']))
@@ -299,9 +303,7 @@ describe('trouble', () => {
   })
 
   it('ends after three attempts for one state', async () => {
-    const failing = vi.spyOn(database, 'upsertItem').mockImplementation(() => {
-      throw new Error('disk full')
-    })
+    const failing = vi.spyOn(database, 'prepareCopy').mockImplementation(fullDisk)
     monitor.start()
     desktop.clipboard.copy({ text: 'a' })
     await new Promise((resolve) => setTimeout(resolve, 600))

@@ -1,14 +1,14 @@
 import { join } from 'node:path'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { isCapturePaused } from '../../packages/shared/capture-policy.ts'
 import type { CaptureMode } from '../../packages/shared/capture-policy.ts'
 import type { CapturedClip, ClipboardItem } from '../../packages/shared/clip.ts'
 import type { RetentionPolicy } from '../../packages/shared/search-filters.ts'
 import type { ClipboardSnapshot } from '../../platform/clipboard.ts'
 import { appFolders } from '../../platform/folders.ts'
+import { contentHash } from '../core/content-hash.ts'
 import { getDeviceId } from '../core/device-identity.ts'
 import type { ClipboardDatabase } from '../library/clipboard-database.ts'
-import { removeImageFile } from '../library/clips/image-files.ts'
-import { normalizeImageMetadata } from '../library/clips/prepared-picture.ts'
 import { AssetStore } from './files/asset-store.ts'
 import type { CaptureCallbacks } from './capture-context.ts'
 import { debugCapture } from './capture-debug.ts'
@@ -20,24 +20,16 @@ import {
   type EnrichmentSettings,
   type Lookups,
 } from './capture-enrichment.ts'
-import {
-  clipIdentityHash,
-  contentHash,
-  computePollSignature,
-  type PollSignature,
-} from './clipboard/clipboard-signature.ts'
-import { describeCopy, isSensitiveCopy } from './describe-copy.ts'
+import { clipIdentityHash, computePollSignature, type PollSignature } from './clipboard/clipboard-signature.ts'
+import { analyseText, describeCopy, isSensitiveCopy } from './describe-copy.ts'
 import { captureFileFromDisk } from './file-from-disk.ts'
 import { reconcileStuckFileTransfers } from './file-transfers.ts'
 import type { ForegroundSource } from './sources/foreground-source.ts'
 import { DEFAULT_IGNORE_SETTINGS, shouldIgnoreCopy, type IgnoreSettings } from './ignore-rules.ts'
 import { countsAsOwnWrite, DEFAULT_COPY_RULES, judgeCopy } from './judge-copy.ts'
 import { hydratePendingImages } from './pending-images.ts'
-import { writePictureAhead } from './picture-ahead.ts'
 import type { SharedClipboard } from './clipboard/shared-clipboard.ts'
-import { storeClip } from './store-clip.ts'
 import { sweepClearCopies } from './clipboard/sweep-clear-copies.ts'
-import { prepareText, takeBreath } from './text-ahead.ts'
 import { isRecentlySyncedDupKey } from './synced-pictures.ts'
 
 const POLL_MS = 100
@@ -330,55 +322,41 @@ export class ClipboardMonitor {
     const { seen, tools } = this.#clipboard
     const { database } = this.#context
     const { formats } = snapshot
-    const read = await this.#clipboard.readSnapshot(snapshot)
-    if (read === undefined) return 'changed'
+    const clip = await this.#clipboard.readSnapshot(snapshot)
+    if (clip === undefined) return 'changed'
     debugCapture(() => {
       const textLength = snapshot.text().length
-      return `poll formats=${JSON.stringify(formats)} captured=${read?.type ?? null} textLen=${textLength}`
+      return `poll formats=${JSON.stringify(formats)} captured=${clip?.type ?? null} textLen=${textLength}`
     })
     const isFirstRead = this.#guardTrashedOnFirstRead
     this.#guardTrashedOnFirstRead = false
-    if (!read) return 'handled'
-    const clip = { ...read, metadata: await normalizeImageMetadata(read.type, read.content, read.metadata) }
+    if (!clip) return 'handled'
     if (life !== this.#life) return 'handled'
-    await takeBreath(clip)
-    const isPicture = clip.type === 'image'
-    const exactHash = contentHash(clip)
-    const hash = isPicture ? database.knownPictureHash(exactHash, clip.metadata, clip.content) : exactHash
-    const identity = isPicture && !(await seen.wasPicture(clip)) ? exactHash : clipIdentityHash(clip)
-    const isSynced = isPicture && (await this.#isFromOtherDevice(clip, now))
-    if (life !== this.#life) return 'handled'
+    // Each step with a long text takes some milliseconds: between two of them, everything else goes on.
+    await nextTurn()
+    const knownHash = isFirstRead ? database.hashOf(clip) : ''
     const [newest] = isFirstRead ? database.getAllItems(1) : []
-    const isLeftOver = newest?.hash === hash || (isFirstRead && database.hasOnlyDeletedItemWithHash(hash))
+    const isLeftOver = isFirstRead && (newest?.hash === knownHash || database.hasOnlyDeletedItemWithHash(knownHash))
+    const isPicture = clip.type === 'image'
+    const hash = isPicture && !(await seen.wasPicture(clip)) ? contentHash(clip) : clipIdentityHash(clip)
+    const isSynced = isPicture && (await this.#isFromOtherDevice(clip, now))
     const sensitive = this.#settings.detectSensitiveContent && isSensitiveCopy(clip, formats)
-    const judge = () =>
-      judgeCopy({ clip, hash: identity, rest, now, isKeep, sensitive, isSynced, isLeftOver }, seen, this.#rules)
-    const isWanted = judge() === 'store'
-    const picture = isWanted ? await writePictureAhead(database, clip) : null
-    const samePicture = isWanted && isPicture ? await database.findSamePicture(clip) : null
-    const text = isWanted ? await prepareText(database, clip) : undefined
+    const judge = () => judgeCopy({ clip, hash, rest, now, isKeep, sensitive, isSynced, isLeftOver }, seen, this.#rules)
+    const copy = life === this.#life && judge() === 'store' ? await database.prepareCopy(clip) : null
+    const found = copy ? analyseText(clip) : {}
+    await nextTurn()
 
     // Nothing is awaited from here to the end, so that no other copy and no change of settings comes between.
     const verdict = judge()
-    if (picture && (verdict !== 'store' || life !== this.#life)) removeImageFile(database.store, picture.path)
+    if (life !== this.#life || verdict !== 'store') copy?.discard()
     if (life !== this.#life) return 'handled'
     const ownWrite = countsAsOwnWrite(verdict, seen)
-    if (verdict === 'store') {
-      const metadata = describeCopy(clip, formats, sensitive, tools.platform, text?.found)
-      const item = storeClip(
-        database,
-        { ...clip, metadata },
-        {
-          hash: exactHash,
-          picture,
-          samePicture,
-          sealedContent: text?.sealedContent,
-        },
-      )
+    if (copy && verdict === 'store') {
+      const item = copy.store(describeCopy(clip, formats, sensitive, tools.platform, found))
       this.#announce(item)
       this.#finish(item, clip, formats, sensitive)
     }
-    if (verdict === 'not-a-copy' && newest?.hash === hash) this.#context.tell('onStillThere', newest.id)
+    if (verdict === 'not-a-copy' && newest?.hash === knownHash) this.#context.tell('onStillThere', newest.id)
     seen.rememberLastClip(clip, ownWrite)
     seen.lastPollRest = rest
     return 'handled'

@@ -3,7 +3,6 @@ import type { ClipboardItem } from '../../packages/shared/clip.ts'
 import type { CaptureContext } from './capture-context.ts'
 import { thisDevice } from './describe-copy.ts'
 import { buildFileClipFromPaths } from './files/file-clips.ts'
-import { storeClip } from './store-clip.ts'
 
 /** Stores a finished screen recording that could not go through the clipboard. Null when the file is not there. */
 export async function captureFileFromDisk(
@@ -14,7 +13,6 @@ export async function captureFileFromDisk(
 ): Promise<ClipboardItem | null> {
   if (!(await stat(filePath).catch(() => null))) return null
   const clip = await buildFileClipFromPaths([filePath], { autoCaptured: true, captureKind: 'screen-recording' })
-  if (isOver()) return null
-  const metadata = { ...clip.metadata, ...thisDevice(platform) }
-  return storeClip(database, { ...clip, metadata }, { sourceApp })
+  const copy = await database.prepareCopy(clip)
+  return isOver() ? null : copy.store(thisDevice(platform), sourceApp)
 }

@@ -1,4 +1,5 @@
 import { createHash, webcrypto } from 'node:crypto'
+import type { CapturedClip } from '../../packages/shared/clip.ts'
 
 /** The identity of a clip's content: equal content of another type is another clip. */
 export function computeClipHash(type: string, content: string): string {
@@ -15,3 +16,7 @@ export async function hashPicture(bytes: Uint8Array): Promise<string> {
   const digest = await webcrypto.subtle.digest('SHA-256', Buffer.concat([Buffer.from('image:'), bytes]))
   return Buffer.from(digest).toString('hex')
 }
+
+/** By which the library knows a clip's content: equal hashes are equal contents. */
+export const contentHash = (clip: Pick<CapturedClip, 'type' | 'content' | 'rawHash'> & { hash?: string }): string =>
+  clip.rawHash || clip.hash || computeClipHash(clip.type, clip.content)

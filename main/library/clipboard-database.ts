@@ -9,7 +9,8 @@ import * as reads from './clips/clip-reads.ts'
 import { backfillMediaFlags } from './clips/media-flags.ts'
 import * as records from './clips/clip-records.ts'
 import * as updates from './clips/clip-updates.ts'
-import { exactHash, knownPictureHash, separatePictures } from './clips/picture-hashes.ts'
+import { exactHash, hashOf, separatePictures } from './clips/picture-hashes.ts'
+import { prepareCopy } from './clips/prepared-copy.ts'
 import { findSamePicture } from './clips/same-picture.ts'
 import { seedSystemCollections } from './collections/collection-seeds.ts'
 import * as collections from './collections/collections.ts'
@@ -83,10 +84,11 @@ export class ClipboardDatabase {
   readonly probeDecryptHealth = this.on(probeDecryptHealth)
 
   // Storing a clip, and what is found out about it later
+  readonly prepareCopy = this.on(prepareCopy)
   readonly upsertItem = this.on(upserts.upsertItem)
   readonly receiveClip = this.on(upserts.receiveClip)
   readonly findSamePicture = this.on(findSamePicture)
-  readonly knownPictureHash = this.on(knownPictureHash)
+  readonly hashOf = this.on(hashOf)
   readonly exactHash = this.on(exactHash)
   readonly bumpItem = this.on(upserts.bumpItem)
   readonly duplicateItem = this.on(duplicateItem)

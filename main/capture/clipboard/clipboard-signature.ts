@@ -2,7 +2,7 @@ import type { CapturedClip, ImageExif, ItemMetadata } from '../../../packages/sh
 import { isNearDuplicateImageHash } from '../../../packages/shared/image-identity.ts'
 import { parseImageExif } from '../../../packages/shared/image-exif.ts'
 import type { ClipboardSnapshot } from '../../../platform/clipboard.ts'
-import { computeClipHash } from '../../core/content-hash.ts'
+import { contentHash } from '../../core/content-hash.ts'
 import { areSamePictures, dataUrlBytes } from '../../core/pictures.ts'
 import { stableImageHash } from '../../library/clips/prepared-picture.ts'
 
@@ -238,10 +238,6 @@ export function computePollSignature(
     ? null
     : { sig: rest, rest }
 }
-
-/** By which the library knows a clip's content: equal hashes are equal contents. */
-export const contentHash = (clip: IdentifiedClip): string =>
-  clip.rawHash || clip.hash || computeClipHash(clip.type, clip.content)
 
 /** By which one state of the clipboard resembles another: the look of a picture, else the content. */
 export function clipIdentityHash(clip: IdentifiedClip): string {

@@ -2,7 +2,7 @@ import type { ClipType, ItemMetadata } from '../../../packages/shared/clip.ts'
 import { isLookAlikeKey } from '../../../packages/shared/image-identity.ts'
 import { clipRow, STORED_COLUMNS, type StoredClip } from '../store/clip-table.ts'
 import type { Store } from '../store/store.ts'
-import { imageRowHasSameBytes, knownPictureHash } from './picture-hashes.ts'
+import { imageRowHasSameBytes, hashOf } from './picture-hashes.ts'
 
 export interface IncomingClip {
   id: string
@@ -17,8 +17,8 @@ export interface IncomingClip {
 
 /** The row that an incoming clip is another copy of. */
 export function findExistingUpsertRow(store: Store, clip: IncomingClip): StoredClip | undefined {
-  const { id, type, content, metadata, remote, samePicture } = clip
-  const hash = type === 'image' && !remote ? knownPictureHash(store, clip.hash, metadata, content) : clip.hash
+  const { id, type, content, remote, samePicture } = clip
+  const hash = remote ? clip.hash : hashOf(store, clip)
   // A copy of something that lies in the bin is a new clip; an echo from the cloud must not bring the old one back.
   const ofHash = store.all<StoredClip>(
     remote

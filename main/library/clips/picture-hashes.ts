@@ -2,9 +2,9 @@
  * A picture's hash is that of its bytes. Older versions took its look-alike key, which different pictures share, and
  * other devices still send it: stored clips keep such a hash as long as no other picture has it.
  */
-import type { ItemMetadata } from '../../../packages/shared/clip.ts'
+import type { CapturedClip } from '../../../packages/shared/clip.ts'
 import { IMAGE_DHASH_PREFIX, isLookAlikeKey } from '../../../packages/shared/image-identity.ts'
-import { computeClipHash, computeClipHashFromBytes } from '../../core/content-hash.ts'
+import { computeClipHash, computeClipHashFromBytes, contentHash } from '../../core/content-hash.ts'
 import { dataUrlBytes } from '../../core/pictures.ts'
 import { contentOf } from '../store/clip-content.ts'
 import { clipRow, STORED_COLUMNS, updateClip, type StoredClip } from '../store/clip-table.ts'
@@ -30,10 +30,14 @@ export function imageRowHasSameBytes(store: Store, row: StoredClip, incoming: st
 const clipsOfHash = (store: Store, hash: string) =>
   store.all<StoredClip>(`SELECT ${STORED_COLUMNS} FROM clipboard_items WHERE hash = ? ORDER BY created_at, rowid`, hash)
 
-/** The hash by which the library knows a copied picture: an older clip of the very same one has its look-alike key. */
-export function knownPictureHash(store: Store, hash: string, { dupKey }: ItemMetadata, content: string): string {
-  if (typeof dupKey !== 'string' || !isLookAlikeKey(dupKey)) return hash
-  return clipsOfHash(store, dupKey).some((row) => imageRowHasSameBytes(store, row, content)) ? dupKey : hash
+type Copy = Pick<CapturedClip, 'type' | 'content' | 'metadata' | 'rawHash'> & { hash?: string }
+
+/** The hash by which the library knows a copy: an older clip of the very same picture has its look-alike key. */
+export function hashOf(store: Store, copy: Copy): string {
+  const hash = contentHash(copy)
+  const { dupKey } = copy.metadata
+  if (copy.type !== 'image' || typeof dupKey !== 'string' || !isLookAlikeKey(dupKey)) return hash
+  return clipsOfHash(store, dupKey).some((row) => imageRowHasSameBytes(store, row, copy.content)) ? dupKey : hash
 }
 
 /** The hash for a new clip: a look-alike key that another picture has already is no use. */

@@ -35,7 +35,7 @@ export interface PictureCopy {
  * propose: nearly every light page has the same one. The pixels decide.
  */
 export async function findSamePicture(store: Store, copy: PictureCopy, now = Date.now()): Promise<string | null> {
-  if (isCrashSafeMode()) return null
+  if (isCrashSafeMode() || !store.db.open) return null
   for (const { id } of proposals(store, copy, now)) {
     const row = clipRow(store, id)
     if (row && (await showTheSame(copy, storedPicture(store, row)))) return id
