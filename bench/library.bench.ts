@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { monitorEventLoopDelay } from 'node:perf_hooks'
 import { setTimeout as wait } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
+import Database from 'better-sqlite3'
 import type { SearchFilters } from '../packages/shared/search-filters.ts'
 import { ClipboardDatabase } from '../main/library/clipboard-database.ts'
 import { applyClearHistory, previewClearHistory, type ClearHistoryCloud } from '../main/sync/clear-history.ts'
@@ -13,8 +14,9 @@ import type { Figure } from './figure.ts'
 
 const SIZES = [10_000, 100_000]
 
-function median(runs: number, work: (run: number) => unknown): number {
+function median(runs: number, work: (run: number) => unknown, before = () => {}): number {
   const times = Array.from({ length: runs }, (_, run) => {
+    before()
     const start = performance.now()
     work(run)
     return performance.now() - start
@@ -97,16 +99,16 @@ function measure(count: number) {
     library = new ClipboardDatabase()
   })
   add('opening', opening, 300)
-  const { store } = library
+  const engine = new Database(library.path)
   // The program puts the parts of its index together when the writing pauses, for which nothing here leaves it time.
-  store.db.exec("INSERT INTO clipboard_items_fts(clipboard_items_fts) VALUES ('optimize')")
-  const bare = (sql: string, ...values: (string | number)[]) => median(50, () => store.all(sql, ...values))
+  engine.exec("INSERT INTO clipboard_items_fts(clipboard_items_fts) VALUES ('optimize')")
+  const bare = (sql: string, ...values: (string | number)[]) => {
+    const statement = engine.prepare(sql)
+    return median(50, () => statement.all(...values))
+  }
   /** Cards stay open until the next write: each time is to be the first. */
   const firstTime = (work: () => unknown) =>
-    median(50, () => {
-      store.cards.version = ''
-      work()
-    })
+    median(50, work, () => engine.exec("UPDATE collections SET name = name WHERE id = 'all'"))
   const search = (filters: Partial<SearchFilters>, offset = 0) =>
     firstTime(() => library.search({ query: '', ...filters }, 50, offset))
 
@@ -129,8 +131,9 @@ function measure(count: number) {
 
   const fresh = [...writtenClips(300, Date.now())]
   const insert = `INSERT INTO clipboard_items (id, type, content, created_at, updated_at, hash) VALUES (?, 'text', 'x', 1, 1, 'h')`
-  const bareInsert = median(200, (run) => store.run(insert, `bare${run}`))
-  store.run("DELETE FROM clipboard_items WHERE id LIKE 'bare%'")
+  const statement = engine.prepare(insert)
+  const bareInsert = median(200, (run) => statement.run(`bare${run}`))
+  engine.exec("DELETE FROM clipboard_items WHERE id LIKE 'bare%'")
   const copy = (run: number) => library.upsertItem({ ...fresh[run], content: `${fresh[run]!.content} new` })
   add('storing a new clip', median(300, copy), 2, bareInsert)
   add('copying an old clip again', median(300, copy), 2)
@@ -139,6 +142,7 @@ function measure(count: number) {
     value: process.memoryUsage.rss() / 2 ** 20,
     unit: 'MB',
   })
+  engine.close()
   library.close()
   return rows
 }

@@ -98,7 +98,7 @@ export function* writtenClips(count: number, now: number, thumbnails = [NO_PICTU
 export function fillLibrary(count: number, thumbnails?: string[]): void {
   const library = new ClipboardDatabase()
   const now = Date.now()
-  library.store.transaction(() => {
+  library.together(() => {
     for (const clip of writtenClips(count, now, thumbnails)) library.upsertItem(clip, clip.createdAt)
   })
   library.close()

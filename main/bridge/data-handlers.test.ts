@@ -78,7 +78,7 @@ it('runs on with its library when the file is no sound backup', async () => {
   core.library.upsertItem(textClip('mine'))
   expect(await core.ask('data:restore')).toBe(false)
   writeFileSync(at('letter.db'), 'Dear Sir or Madam, '.repeat(200))
-  core.library.store.db.exec(`ATTACH '${at('other.db')}' AS other; CREATE TABLE other.recipes (name); DETACH other`)
+  new Database(at('other.db')).exec('CREATE TABLE recipes (name)').close()
   core.desktop.dialogs.answers.push(at('backup.db'))
   await core.ask('data:backup')
   const bytes = readFileSync(at('backup.db'))

@@ -58,8 +58,7 @@ it('clears the history once for a preview, and only while it is fresh', async ()
 it('lists a deleted content once, and none that is there again', async () => {
   const [here, everywhere, again] = ['here', 'everywhere', 'again'].map(add)
   await core.ask('clipboard:deleteMany', [here!.id, everywhere!.id, again!.id])
-  core.library.duplicateItem(again!.id)
-  core.library.store.run("UPDATE clipboard_items SET hash = ? WHERE title = 'again (copy)'", again!.hash)
+  add('again')
   const ofAccount = {
     ...core.library.listRecentlyDeletedLocal()[0]!,
     id: 'cloud',

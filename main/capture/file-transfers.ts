@@ -90,10 +90,10 @@ export async function reconcileStuckFileTransfers(
 
 /** Lets the copies of a clip's files go with the clip. */
 export function eraseFilesWithClips({ database, assetStore }: Pick<CaptureContext, 'database' | 'assetStore'>): void {
-  database.store.onFilesErased = (ids) => {
+  database.onFilesErased((ids) => {
     for (const id of ids)
       assetStore.removeClip(id).catch((error: Error) => {
         console.warn(`[assets] the files of an erased clip stay until the next start: ${error.message}`)
       })
-  }
+  })
 }

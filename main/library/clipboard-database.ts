@@ -26,6 +26,7 @@ import * as historyFile from './upkeep/history-file.ts'
 import * as images from './clips/image-files.ts'
 import * as thumbnails from './clips/lazy-thumbnails.ts'
 import * as memberships from './collections/memberships.ts'
+import { onFilesErased } from './deletion/erase-clips.ts'
 import * as bin from './deletion/recently-deleted.ts'
 import * as retention from './deletion/retention.ts'
 import * as preparation from './clips/row-preparation.ts'
@@ -36,6 +37,7 @@ import { countSmart } from './clips/smart-collections.ts'
 import * as snippets from './collections/snippets.ts'
 import { Store } from './store/store.ts'
 import { deflateInflatedUpdatedAt } from './upkeep/timeline-repair.ts'
+import { tendLog } from './store/write-log.ts'
 import * as upserts from './clips/upsert.ts'
 
 export interface LibraryOptions {
@@ -45,8 +47,7 @@ export interface LibraryOptions {
 
 /** Everything that the user copied. One line an operation: each is told where it is written. */
 export class ClipboardDatabase {
-  /** What the operations work on. */
-  readonly store: Store
+  private readonly store: Store
 
   constructor(dbPath?: string, { secrets }: LibraryOptions = {}) {
     const folder = appFolders().data
@@ -54,6 +55,7 @@ export class ClipboardDatabase {
     mkdirSync(dirname(path), { recursive: true })
     this.store = new Store(path, folder, createAtRestCipher(folder, secrets))
     try {
+      tendLog(this.store)
       migrate(this.store, backfillMediaFlags)
       seedSystemCollections(this.store)
       this.prepareRows()
@@ -76,8 +78,19 @@ export class ClipboardDatabase {
     separatePictures(this.store)
   }
 
+  get isOpen() {
+    return this.store.db.open
+  }
+  /** The library's file. */
+  get path() {
+    return this.store.db.name
+  }
   close() {
     this.store.db.close()
+  }
+  /** Stores everything that `work` does together, or nothing of it. */
+  together<Result>(work: () => Result) {
+    return this.store.transaction(work)
   }
 
   readonly vacuum = this.on(vacuum)
@@ -100,10 +113,7 @@ export class ClipboardDatabase {
   readonly toggleFavorite = this.on(updates.toggleFavorite)
   readonly togglePin = this.on(updates.togglePin)
   readonly toggleSensitive = this.on(updates.toggleSensitive)
-  /** Registers who is told of a card that changed without a capture. */
-  setOnListItemUpdated(callback: Store['onListItemUpdated']) {
-    this.store.onListItemUpdated = callback
-  }
+  readonly setOnListItemUpdated = this.on(thumbnails.setOnListItemUpdated)
 
   // Pictures
   readonly offloadImageToDisk = this.on(images.offloadImageToDisk)
@@ -173,6 +183,7 @@ export class ClipboardDatabase {
   readonly purgeAllDeletedLocal = this.on(bin.purgeAllDeletedLocal)
   readonly purgeExpiredDeletedLocal = this.on(bin.purgeExpiredDeletedLocal)
   readonly clearHistoryKeepingPinned = this.on(bin.clearHistoryKeepingPinned)
+  readonly onFilesErased = this.on(onFilesErased)
   readonly deleteItem = this.on(bin.deleteItem)
   readonly finishChanges = this.on(finishChanges)
   readonly enforceRetention = this.on(retention.enforceRetention)

@@ -84,8 +84,8 @@ test('whenever the program is killed, every clip that was stored is there, whole
       )
       if (hasHappened) change(known, after)
     }
-    library.store.db.exec("INSERT INTO clipboard_items_fts(clipboard_items_fts, rank) VALUES ('integrity-check', 1)")
-    expect(library.store.db.pragma('integrity_check', { simple: true })).toBe('ok')
+    library['store'].db.exec("INSERT INTO clipboard_items_fts(clipboard_items_fts, rank) VALUES ('integrity-check', 1)")
+    expect(library['store'].db.pragma('integrity_check', { simple: true })).toBe('ok')
     for (const clip of clips.values()) {
       const item = library.getItem(clip.id)
       if (clip.isErased) {

@@ -39,8 +39,7 @@ it('stores nothing that is no setting or no value for it', async () => {
 })
 
 it('erases what is past a new retention at once, and stamps only real changes', async () => {
-  const old = core.library.upsertItem(textClip('old'))
-  core.library.store.run('UPDATE clipboard_items SET updated_at = ? WHERE id = ?', Date.now() - 40 * 86_400_000, old.id)
+  const old = core.library.upsertItem(textClip('old', { updatedAt: Date.now() - 40 * 86_400_000 }))
   core.library.upsertItem(textClip('new'))
   const push = vi.spyOn(core.syncEngine, 'pushRetentionConfig')
 

@@ -26,9 +26,9 @@ export async function sweepClearCopies(database: ClipboardDatabase, now = Date.n
     const status = await stat(path).catch(() => null)
     if (status?.isFile() && now - status.mtimeMs > MIN_AGE_MS) old.push(path)
   }
-  if (old.length === 0 || !database.store.db.open) return 0
+  if (old.length === 0 || !database.isOpen) return 0
   const listed = await listedPaths(database)
-  if (!database.store.db.open) return 0 // Not all of them were looked at.
+  if (!database.isOpen) return 0 // Not all of them were looked at.
   const unlisted = old.filter((path) => !listed.has(path))
   for (const path of unlisted) await rm(path, { force: true })
   return unlisted.length

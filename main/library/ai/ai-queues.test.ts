@@ -25,7 +25,7 @@ beforeEach(() => {
   vi.useFakeTimers()
   ask.mockReset()
   onUpdated.mockReset()
-  library.store.db.exec('DELETE FROM clipboard_items')
+  library['store'].db.exec('DELETE FROM clipboard_items')
 })
 afterEach(() => void vi.useRealTimers())
 const common = { database: library, onUpdated, canRun: () => allowed }

@@ -11,7 +11,7 @@ beforeEach(() => {
 afterEach(() => folder.remove())
 
 const columns = (id: string) =>
-  library.store.get<Record<string, unknown>>('SELECT * FROM clipboard_items WHERE id = ?', id)!
+  library['store'].get<Record<string, unknown>>('SELECT * FROM clipboard_items WHERE id = ?', id)!
 
 test('merged metadata keeps the other keys and brings the search columns along', () => {
   const { id } = library.upsertItem(textClip('words', { metadata: { pageTitle: 'Page', color: undefined } }))
@@ -31,7 +31,7 @@ test('merged metadata keeps the other keys and brings the search columns along',
 
 test('metadata that cannot be read stays as it is stored', () => {
   const { id } = library.upsertItem(textClip('words'))
-  library.store.run("UPDATE clipboard_items SET metadata = 'enc:v1:another key' WHERE id = ?", id)
+  library['store'].run("UPDATE clipboard_items SET metadata = 'enc:v1:another key' WHERE id = ?", id)
   library.mergeItemMetadata(id, { caption: 'x' })
   library.toggleSensitive(id)
   library.bumpItem(id)

@@ -66,7 +66,7 @@ test('the full picture of a synced clip takes the place of the small one', () =>
   expect(library.getItem(id)!.metadata).not.toHaveProperty('storagePath')
 
   // Nothing would lead to a file from metadata that cannot be read.
-  library.store.run("UPDATE clipboard_items SET metadata = 'enc:v1:damaged' WHERE id = ?", id)
+  library['store'].run("UPDATE clipboard_items SET metadata = 'enc:v1:damaged' WHERE id = ?", id)
   library.upgradeRemoteImageContent(id, dataUrl('image/png', 'fuller'))
   expect(library.getItem(id)).toMatchObject({ content: dataUrl('image/png', 'fuller'), metadata: {} })
 })

@@ -7,21 +7,32 @@ import { mergeItemMetadata } from './clip-updates.ts'
 import { makeCardThumbnail } from './prepared-picture.ts'
 import { openTexts, sealTexts } from '../store/sensitive-texts.ts'
 import { eachClip, inSlices } from '../store/slices.ts'
-import type { Store } from '../store/store.ts'
+import { memoryOf, type Store } from '../store/store.ts'
 
 const MOST_PER_LIST = 50
 const FIRST_AFTER_MS = 1000
 const EVERY_MS = 500
 
+/** Image clips whose missing thumbnail is about to be made, and who is told of it. */
+const thumbnailWork = memoryOf(() => ({
+  queued: new Set<string>(),
+  onMade: null as ((card: ClipboardListItem) => void) | null,
+}))
+
+/** Registers who is told of a card that changed without a capture. */
+export function setOnListItemUpdated(store: Store, callback: (card: ClipboardListItem) => void): void {
+  thumbnailWork(store).onMade = callback
+}
+
 /** Makes the thumbnails that a list just shown lacks, slowly: nobody waits for them. */
 export function scheduleThumbnailBackfill(store: Store, items: readonly ClipboardListItem[]): void {
   if (isCrashSafeMode()) return
+  const { queued } = thumbnailWork(store)
   const missing = items.filter(
-    ({ id, type, metadata }) =>
-      type === 'image' && !metadata.thumbnail && !metadata.thumbnailError && !store.queuedThumbnails.has(id),
+    ({ id, type, metadata }) => type === 'image' && !metadata.thumbnail && !metadata.thumbnailError && !queued.has(id),
   )
   for (const [position, { id }] of missing.slice(0, MOST_PER_LIST).entries()) {
-    store.queuedThumbnails.add(id)
+    queued.add(id)
     setTimeout(() => void addThumbnail(store, id), FIRST_AFTER_MS + EVERY_MS * position).unref()
   }
 }
@@ -35,15 +46,15 @@ async function addThumbnail(store: Store, id: string): Promise<void> {
     // A failure is remembered, so that the next list does not try again; the next start does.
     mergeItemMetadata(store, id, thumbnail ? { thumbnail } : { thumbnailError: true }, false)
     const card = getListItem(store, id)
-    if (card) store.onListItemUpdated?.(card)
+    if (card) thumbnailWork(store).onMade?.(card)
   } catch (error) {
     console.warn(`[thumbnails] ${(error as Error).message}`)
   } finally {
-    store.queuedThumbnails.delete(id)
+    thumbnailWork(store).queued.delete(id)
   }
 }
 
-/** Gives every picture without a thumbnail one more try; answers how many. */
+/** Gives every picture without a thumbnail one more try; returns how many. */
 export async function retryFailedThumbnails(store: Store): Promise<number> {
   const cleared = (await inSlices(store, clearThumbnailErrors(store))) ?? 0
   if (cleared > 0) console.log(`[thumbnails] ${cleared} pictures get another try`)

@@ -1,7 +1,7 @@
 import { domainFromSourceUrl } from '../../../packages/shared/website-rules.ts'
 import { textOf } from './metadata-values.ts'
 import { MASK, openTexts, type SealedTexts } from '../store/sensitive-texts.ts'
-import type { Store } from '../store/store.ts'
+import { memoryOf, type Store } from '../store/store.ts'
 
 /** What lists, counts and searches over many clips need of their sealed metadata. */
 export interface MetadataFacts {
@@ -12,9 +12,24 @@ export interface MetadataFacts {
   hiddenTexts: string
 }
 
-/** Read once while the library is open: opening thousands of clips takes a fifth of a second. */
+/** By row, read once while the library is open: opening thousands of clips takes a fifth of a second. */
+const knownFacts = memoryOf((store) => {
+  const facts = new Map<number, MetadataFacts>()
+  store.writes.on('clip', ({ id, rowid, columns }) => {
+    if (columns.metadata === undefined || facts.size === 0) return
+    // The number of a new row may have been an erased clip's.
+    rowid ??= store.get<{ rowid: number }>('SELECT rowid FROM clipboard_items WHERE id = ?', id)?.rowid
+    if (rowid !== undefined) facts.delete(rowid)
+  })
+  return facts
+})
+
+/** To be called when rows got other numbers. */
+export const forgetFacts = (store: Store) => knownFacts(store).clear()
+
 export function metadataFacts(store: Store, rowid: number): MetadataFacts {
-  const known = store.metadataFacts.get(rowid)
+  const allKnown = knownFacts(store)
+  const known = allKnown.get(rowid)
   if (known) return known
   const row = store.get<SealedTexts>('SELECT title, preview, metadata FROM clipboard_items WHERE rowid = ?', rowid)
   const clip = row && openTexts(store, row)
@@ -24,7 +39,7 @@ export function metadataFacts(store: Store, rowid: number): MetadataFacts {
     caption: metadata.captioned === true ? 'there' : textOf(metadata.captionError) ? 'failed' : 'missing',
     hiddenTexts: clip && row.title === MASK ? `${clip.title} ${clip.preview}` : '',
   }
-  store.metadataFacts.set(rowid, facts)
+  allKnown.set(rowid, facts)
   return facts
 }
 

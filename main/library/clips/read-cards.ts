@@ -2,7 +2,7 @@ import type { ClipboardListItem } from '../../../packages/shared/clip.ts'
 import { LONG_TEXT } from '../store/clip-content.ts'
 import { readPage } from './clip-pages.ts'
 import { rowsToRecords, rowToListItem } from './clip-records.ts'
-import type { Store } from '../store/store.ts'
+import { memoryOf, type Store } from '../store/store.ts'
 
 /** Some pages, and what a smart search looks through. */
 const MOST_REMEMBERED = 400
@@ -11,14 +11,19 @@ const MOST_REMEMBERED = 400
 const versionOf = (store: Store) =>
   `${store.statement('SELECT total_changes()').pluck().get()} ${store.db.pragma('data_version', { simple: true })}`
 
+/** Cards that were read since the last write. */
+const openCards = memoryOf(() => ({ version: '', byRow: new Map<number, ClipboardListItem>() }))
+
 /**
  * The cards of some rows, in their order. Who types a search gets many of the same cards with each key: until something
  * is written they are opened once.
  */
 export function readCards(store: Store, rowids: readonly number[]): ClipboardListItem[] {
   const version = versionOf(store)
-  if (store.cards.version !== version) store.cards = { version, byRow: new Map() }
-  const { byRow } = store.cards
+  const open = openCards(store)
+  if (open.version !== version) open.byRow.clear()
+  open.version = version
+  const { byRow } = open
   const rows = readPage(
     store,
     rowids.filter((rowid) => !byRow.has(rowid)),

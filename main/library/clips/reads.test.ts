@@ -56,7 +56,7 @@ test('cards by id pass the filters on type, favourites and collection', () => {
   expect(filtered({ type: 'url' })).toEqual(['link'])
   expect(filtered({ favoritesOnly: true })).toEqual(['text'])
   for (const collectionId of ['design', 'links', mine]) expect(filtered({ collectionId })).toEqual(['link'])
-  library.store.run("UPDATE collections SET rules = '{' WHERE id = 'links'")
+  library['store'].run("UPDATE collections SET rules = '{' WHERE id = 'links'")
   expect(filtered({ collectionId: 'links' })).toEqual([])
   expect(library.getCollections()).toHaveLength(13)
 })

@@ -119,7 +119,7 @@ describe('a library in which different pictures share a hash', () => {
     let at = T
     for (const [id, picture] of Object.entries({ invoice, letter, again: invoiceAgain }))
       library.upsertItem({ ...(await clipOf(picture)), id, hash: id, createdAt: at++ })
-    library.store.run('UPDATE clipboard_items SET hash = ?', key)
+    library['store'].run('UPDATE clipboard_items SET hash = ?', key)
     album = library.createCollection('Album').id
     library.addToCollection(album, 'letter')
     library.close()

@@ -75,13 +75,13 @@ describe('a clip from the cloud', () => {
       sourceApp: 'Slack',
       metadata: { pageTitle: 'Page', deviceId: 'phone' },
     })
-    const { search_text } = library.store.get<{ search_text: string }>('SELECT search_text FROM clipboard_items')!
+    const { search_text } = library['store'].get<{ search_text: string }>('SELECT search_text FROM clipboard_items')!
     expect(search_text).toContain('shared words')
   })
 
   test('that says nothing new writes nothing', () => {
     const clip = stored()
-    const written = () => library.store.get<{ n: number }>('SELECT total_changes() AS n')!.n
+    const written = () => library['store'].get<{ n: number }>('SELECT total_changes() AS n')!.n
     const before = written()
     expect(library.upsertItem({ ...clip, remote: true })).toEqual(clip)
     expect(written()).toBe(before)
@@ -100,7 +100,7 @@ describe('a clip from the cloud', () => {
 
   test('puts back a clip that something other than a copy had moved forward', () => {
     const { id } = stored()
-    library.store.run('UPDATE clipboard_items SET updated_at = ? WHERE id = ?', T + 9 * 60 * MINUTE, id)
+    library['store'].run('UPDATE clipboard_items SET updated_at = ? WHERE id = ?', T + 9 * 60 * MINUTE, id)
     const at = T + 2 * MINUTE
     expect(library.upsertItem(textClip('shared words', { createdAt: at, updatedAt: at, remote: true })).updatedAt).toBe(
       at,

@@ -23,7 +23,7 @@ test('built-in collections hold their clips and get their rules back at every st
   const counts = () => Object.fromEntries(library.getCollections().map(({ id, itemCount }) => [id, itemCount]))
   const expected = { photos: 2, videos: 2, files: 2, links: 1, design: 1, colors: 1, code: 0, all: undefined }
   expect(counts()).toMatchObject(expected)
-  library.store.run("UPDATE collections SET rules = NULL, name = 'Pictures' WHERE id = 'photos'")
+  library['store'].run("UPDATE collections SET rules = NULL, name = 'Pictures' WHERE id = 'photos'")
   library.close()
   library = folder.open()
   expect(counts()).toMatchObject(expected)
@@ -31,7 +31,7 @@ test('built-in collections hold their clips and get their rules back at every st
 })
 
 test('videos take the place after photos where theirs was taken', () => {
-  library.store.run("UPDATE collections SET sort_order = 7 WHERE id = 'videos'")
+  library['store'].run("UPDATE collections SET sort_order = 7 WHERE id = 'videos'")
   library.close()
   library = folder.open()
   expect(orders()).toMatchObject({ photos: 4, videos: 5, code: 7, links: 8 })
@@ -63,9 +63,9 @@ test('a membership from the cloud waits for its collection and never loses what 
   const album = { id: 'album', kind: 'manual', sortOrder: 20, enabled: true, isSystem: false } as const
   library.upsertCollectionFromCloud({ ...album, name: 'Album' })
   library.upsertMembershipFromCloud({ collectionId: 'album', hash: 'h', title: null, transferLoaded: 50, sortOrder: 3 })
-  expect(library.store.all('SELECT title, transfer_loaded, transfer_total, sort_order FROM collection_items')).toEqual([
-    { title: 'Film', transfer_loaded: 70, transfer_total: 100, sort_order: 3 },
-  ])
+  expect(
+    library['store'].all('SELECT title, transfer_loaded, transfer_total, sort_order FROM collection_items'),
+  ).toEqual([{ title: 'Film', transfer_loaded: 70, transfer_total: 100, sort_order: 3 }])
   library.upsertCollectionFromCloud({ ...album, sortOrder: 4 })
   expect(library.getManualCollections()).toMatchObject([{ name: 'Album', sortOrder: 4 }])
   expect(library.getManualMemberships()).toHaveLength(1)

@@ -2,7 +2,7 @@ import type { CollectionMembership } from '../../../packages/shared/search-filte
 import { getHashForId, rowToLightItem } from '../clips/clip-records.ts'
 import { clipRow } from '../store/clip-table.ts'
 import { textOf } from '../clips/metadata-values.ts'
-import type { Store } from '../store/store.ts'
+import { memoryOf, type Store } from '../store/store.ts'
 
 /** Puts a clip last in a collection; a member that is added again moves there. */
 export function addToCollection(store: Store, collectionId: string, itemId: string) {
@@ -69,22 +69,24 @@ export function getManualMemberships(
 
 type CloudMembership = Omit<CollectionMembership, 'sortOrder'> & { sortOrder?: number }
 
-/** A membership that arrives before its collection waits for it. */
+/** Memberships from the cloud whose collection has not arrived yet; the next start receives them again. */
+const waitingMemberships = memoryOf(() => new Map<string, CollectionMembership>())
+
 export function upsertMembershipFromCloud(store: Store, input: CloudMembership): void {
   const membership = { ...input, sortOrder: input.sortOrder ?? 0 }
   if (store.get('SELECT 1 FROM collections WHERE id = ?', input.collectionId)) writeMembership(store, membership)
-  else store.waitingMemberships.set(`${input.collectionId} ${input.hash}`, membership)
+  else waitingMemberships(store).set(`${input.collectionId} ${input.hash}`, membership)
 }
 
 export function addWaitingMemberships(store: Store, collectionId: string): void {
-  for (const [key, membership] of store.waitingMemberships) {
+  for (const [key, membership] of waitingMemberships(store)) {
     if (membership.collectionId !== collectionId) continue
     writeMembership(store, membership)
-    store.waitingMemberships.delete(key)
+    waitingMemberships(store).delete(key)
   }
 }
 
 export function deleteMembershipFromCloud(store: Store, collectionId: string, hash: string): void {
-  store.waitingMemberships.delete(`${collectionId} ${hash}`)
+  waitingMemberships(store).delete(`${collectionId} ${hash}`)
   store.run('DELETE FROM collection_items WHERE collection_id = ? AND item_hash = ?', collectionId, hash)
 }

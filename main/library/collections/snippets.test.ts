@@ -11,7 +11,7 @@ beforeEach(() => {
 it('keeps snippets in the order of their triggers and their texts sealed', () => {
   for (const trigger of ['cat', ' BUS ', 'ärger', 'car']) library.createSnippet({ trigger, body: `to ${trigger}` })
   expect(library.listSnippets().map(({ trigger }) => trigger)).toEqual(['BUS', 'car', 'cat', 'ärger'])
-  expect(library.store.get<{ body: string }>('SELECT body FROM snippets LIMIT 1')?.body).toMatch(/^enc:v1:/)
+  expect(library['store'].get<{ body: string }>('SELECT body FROM snippets LIMIT 1')?.body).toMatch(/^enc:v1:/)
   expect(library.findSnippet(' ÄRGER')).toMatchObject({ trigger: 'ärger', body: 'to ärger' })
   expect(library.findSnippet(' ')).toBeNull()
 })

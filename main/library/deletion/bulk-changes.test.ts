@@ -16,7 +16,7 @@ const T = Date.UTC(2026, 0, 10)
 /** Clips with a word in common, the first one the oldest. */
 function add(word: string, count: number, isTrashed = false): string[] {
   const ids = Array.from({ length: count }, (_, place) => `${word}${place}`)
-  library.store.transaction(() => {
+  library['store'].transaction(() => {
     for (const [place, id] of ids.entries())
       library.upsertItem(textClip(`${word} ${id}`, { id, createdAt: T + place, updatedAt: T + place }))
   })
@@ -24,16 +24,16 @@ function add(word: string, count: number, isTrashed = false): string[] {
   return ids
 }
 const idsOf = (state: 'live' | 'trashed') =>
-  library.store
+  library['store']
     .all<{ id: string }>(`SELECT id FROM clipboard_items WHERE deleted_at IS ${state === 'live' ? '' : 'NOT '}NULL`)
     .map(({ id }) => id)
 
 /** The index holds what the table holds, and nothing is left of an older one. */
 function expectWholeIndex(): void {
-  const { db } = library.store
+  const { db } = library['store']
   db.exec("INSERT INTO clipboard_items_fts(clipboard_items_fts, rank) VALUES ('integrity-check', 1)")
   expect(db.pragma('integrity_check', { simple: true })).toBe('ok')
-  expect(library.store.all("SELECT name FROM sqlite_schema WHERE name LIKE '%fts_old%'")).toEqual([])
+  expect(library['store'].all("SELECT name FROM sqlite_schema WHERE name LIKE '%fts_old%'")).toEqual([])
 }
 
 test('what is pinned, pasted or copied while the history is cleared stays', async () => {
@@ -73,7 +73,7 @@ async function quitWhen(isTime: () => boolean): Promise<void> {
   library = folder.open()
   await library.finishChanges()
 }
-const has = (sql: string) => !!library.store.get(sql)
+const has = (sql: string) => !!library['store'].get(sql)
 const isBegun = () => has('SELECT 1 FROM unfinished_changes')
 
 test('a quit in the middle of a clear or a restore leaves the rest to the next start', async () => {
@@ -89,7 +89,7 @@ test('a quit in the middle of a clear or a restore leaves the rest to the next s
 test('a change that was not written down to its end never begins', async () => {
   const [id] = add('clip', 1)
   const step = "INSERT INTO unfinished_changes (place, change, at, until, ids) VALUES (1, 'clear', 1, ?, ?)"
-  library.store.run(step, T, JSON.stringify([id]))
+  library['store'].run(step, T, JSON.stringify([id]))
   expect(await library.finishChanges()).toBe(0)
   expect(idsOf('live')).toEqual([id])
   expect(isBegun()).toBe(false)
@@ -99,7 +99,7 @@ test('while most clips are erased, the others are found, whenever the program qu
   const count = 2200 // From 2000 on, the full-text index is replaced.
   add('kept', 70)
   const isReplaced = () => has("SELECT 1 FROM sqlite_schema WHERE name = 'clipboard_items_fts_old'")
-  const looksWhole = () => library.store.db.pragma('quick_check', { simple: true }) === 'ok'
+  const looksWhole = () => library['store'].db.pragma('quick_check', { simple: true }) === 'ok'
   const moments = [() => isReplaced() && looksWhole(), () => idsOf('trashed').length < count / 2]
   for (const moment of moments) {
     add('gone', count, true)

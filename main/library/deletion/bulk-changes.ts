@@ -1,4 +1,5 @@
 import { IMAGE_DHASH_PREFIX } from '../../../packages/shared/image-identity.ts'
+import { Limiter } from '../../core/limiter.ts'
 import { eraseClips, type ErasedClip } from './erase-clips.ts'
 import {
   completeFullTextIndex,
@@ -8,7 +9,7 @@ import {
   scheduleIndexUpkeep,
 } from '../store/full-text-index.ts'
 import { inSlices } from '../store/slices.ts'
-import type { SqlValue, Store } from '../store/store.ts'
+import { memoryOf, type SqlValue, type Store } from '../store/store.ts'
 
 /**
  * Clearing the history, restoring the bin, emptying it and retention can each touch every clip: seconds of work. It is
@@ -158,10 +159,10 @@ export const finishChanges = async (store: Store): Promise<number> =>
 
 /** Runs one change of many clips after another; undefined when the library was closed meanwhile. */
 function inTurn<Result>(store: Store, pass: Generator<void, Result>): Promise<Result | undefined> {
-  const result = store.lastBulkChange.then(() => inSlices(store, pass))
-  store.lastBulkChange = result.catch(() => {})
-  return result
+  return queueOf(store).run(() => inSlices(store, pass))
 }
+
+const queueOf = memoryOf(() => new Limiter(1))
 
 /** Changes the clips that a pass lists; answers those that did change. */
 export async function changeInBulk(

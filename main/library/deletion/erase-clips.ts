@@ -1,15 +1,21 @@
 import type { ClipType } from '../../../packages/shared/clip.ts'
 import { parseMetadata } from '../clips/clip-records.ts'
 import { removeImageFile } from '../clips/image-files.ts'
-import type { Store } from '../store/store.ts'
+import { memoryOf, type Store } from '../store/store.ts'
 
 export interface ErasedClip {
   id: string
   hash: string
 }
 
+const fileListeners = memoryOf(() => new Set<(ids: string[]) => void>())
+
+/** Tells of file clips that are gone for good: the copies of their files lie elsewhere. */
+export const onFilesErased = (store: Store, listener: (ids: string[]) => void) =>
+  void fileListeners(store).add(listener)
+
 /**
- * Removes clips for good: first their rows, all or none, then their pictures and files. Answers the ids.
+ * Removes clips for good: first their rows, all or none, then their pictures and files. Returns the ids.
  * Memberships follow content: they go when no live clip has it any more, or with `everyMembership` in any case.
  */
 export function eraseClips(store: Store, clips: readonly ErasedClip[], { everyMembership = false } = {}): string[] {
@@ -33,7 +39,7 @@ export function eraseClips(store: Store, clips: readonly ErasedClip[], { everyMe
     const files = erased.filter(({ type }) => type === 'file').map(({ id }) => id)
     store.onceStored(() => {
       for (const path of paths) removeImageFile(store, path)
-      if (files.length > 0) store.onFilesErased?.(files)
+      if (files.length > 0) for (const listener of fileListeners(store)) listener(files)
     })
   })
   return ids

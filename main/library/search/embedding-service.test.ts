@@ -50,12 +50,12 @@ describe('search by meaning', () => {
   const library = place.open()
   let service: EmbeddingService
   beforeEach(async () => {
-    library.store.db.exec('DELETE FROM clipboard_items')
+    library['store'].db.exec('DELETE FROM clipboard_items')
     service = new EmbeddingService(library, options)
   })
   afterEach(() => service.dispose())
 
-  const vectors = () => library.store.all<{ item_id: string }>('SELECT item_id FROM clipboard_embeddings').length
+  const vectors = () => library['store'].all<{ item_id: string }>('SELECT item_id FROM clipboard_embeddings').length
   const found = async (query: string, filters = {}) =>
     (await service.semanticMatches(query, { query, ...filters })).map(({ title }) => title)
 
@@ -80,7 +80,7 @@ describe('search by meaning', () => {
 
     library.mergeItemMetadata(clips[2]!.id, { caption: 'invoice' })
     const text = () =>
-      library.store.get<{ source_text: string }>(
+      library['store'].get<{ source_text: string }>(
         'SELECT source_text FROM clipboard_embeddings WHERE item_id = ?',
         clips[2]!.id,
       )?.source_text
@@ -148,7 +148,7 @@ it('the worker answers what it is asked, and says what is missing', async () => 
 
 it('looks for clips without a vector a part of the library at a time', () => {
   const library = place.open(join(place.folder, 'other.db'))
-  library.store.transaction(() => {
+  library['store'].transaction(() => {
     for (let at = 0; at < 700; at++) library.upsertItem(textClip(`clip ${at}`), Math.floor(at / 3))
   })
   const walk = (limit: number) => {
@@ -168,7 +168,7 @@ it('looks for clips without a vector a part of the library at a time', () => {
     rows.map(({ id, text }) => ({ id, text, vector: Buffer.alloc(1536) })),
   )
   expect(walk(4).found).toEqual(all.found.slice(0, 1))
-  library.store.run("UPDATE clipboard_embeddings SET vector = x'00' WHERE item_id = ?", all.found[5]!)
+  library['store'].run("UPDATE clipboard_embeddings SET vector = x'00' WHERE item_id = ?", all.found[5]!)
   expect(walk(4).found).toEqual([all.found[0], all.found[5]])
   expect(walk(4).calls).toBeLessThan(5)
   expect([...library.getStoredEmbeddings(1)].flat()).toHaveLength(698)

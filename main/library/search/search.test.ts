@@ -8,7 +8,7 @@ const DAY = 86_400_000
 const place = libraryFolder()
 const library = place.open()
 afterAll(place.remove)
-beforeEach(() => library.store.db.exec('DELETE FROM clipboard_items; DELETE FROM collection_items'))
+beforeEach(() => library['store'].db.exec('DELETE FROM clipboard_items; DELETE FROM collection_items'))
 
 const titles = (items: ClipboardListItem[]) => items.map(({ title }) => title)
 const found = (query: string, filters: Partial<SearchFilters> = {}, limit?: number, offset?: number) =>
@@ -39,7 +39,7 @@ describe('search', () => {
 
   it('agrees with itself however common the words are', () => {
     const count = 2600
-    library.store.transaction(() => {
+    library['store'].transaction(() => {
       for (let at = 0; at < count; at++) {
         const rarity = `${at % 2 ? 'half' : ''} ${at % 300 ? '' : 'rare'} ${at < 1200 ? 'early' : ''}`
         library.upsertItem(textClip(`clip ${at} ${rarity}`, { createdAt: at }), at)
@@ -82,7 +82,7 @@ describe('search', () => {
     store('bank holiday')
     expect(found('bank')).toEqual(['bank holiday', 'Bank PIN'])
     expect(found('pin ba')).toEqual(['Bank PIN'])
-    expect(library.store.all("SELECT 1 FROM clipboard_items_fts WHERE clipboard_items_fts MATCH 'pin'")).toEqual([])
+    expect(library['store'].all("SELECT 1 FROM clipboard_items_fts WHERE clipboard_items_fts MATCH 'pin'")).toEqual([])
   })
 
   it('shows members whose clips are still on their way', () => {
@@ -118,7 +118,7 @@ describe('smart search', () => {
 
   it('finds what lies behind hundreds of newer matches', () => {
     copied('invoice of old', 40)
-    library.store.transaction(() => {
+    library['store'].transaction(() => {
       for (let at = 0; at < 250; at++) copied(`invoice ${at}`, at / 250)
     })
     expect(titles(library.smartSearch({ query: 'invoice last month' }, 50))).toEqual(['invoice of old'])

@@ -1,9 +1,7 @@
-import { forgetContent, LONG_TEXT } from './clip-content.ts'
+import { LONG_TEXT } from './clip-content.ts'
 import type { ClipRow } from '../clips/clip-records.ts'
-import { scheduleIndexUpkeep } from './full-text-index.ts'
 import { fitIntoRoom } from './row-room.ts'
 import type { Store } from './store.ts'
-import { tendLog } from './write-log.ts'
 
 /** The columns of `clipboard_items`. */
 export interface ClipColumns extends ClipRow {
@@ -30,7 +28,7 @@ export const STORED_COLUMNS = `${CARD_COLUMNS}, is_image, is_video, search_text,
 
 export type NewClip = Partial<ClipColumns> & Omit<ClipRow, 'is_favorite' | 'is_pinned'>
 
-/** `ignore` skips a row whose id exists or that misses something it must have, and answers false. */
+/** `ignore` skips a row whose id exists or that misses something it must have, and returns false. */
 export function insertClip(store: Store, clip: NewClip, { ignore = false } = {}): boolean {
   if (clip.content.length >= LONG_TEXT) {
     const { content: _, ...row } = { deleted_at: null, ...clip }
@@ -38,11 +36,8 @@ export function insertClip(store: Store, clip: NewClip, { ignore = false } = {})
   }
   const names = Object.keys(clip)
   const sql = `INSERT ${ignore ? 'OR IGNORE ' : ''}INTO clipboard_items (${names}) VALUES (${names.map(() => '?')})`
-  const { changes, lastInsertRowid } = store.statement(sql).run(...Object.values(clip))
-  tendLog(store)
-  scheduleIndexUpkeep(store)
-  if (changes > 0) forgetContent(store, clip.id)
-  store.metadataFacts.delete(Number(lastInsertRowid)) // The number may have been an erased clip's.
+  const { changes, lastInsertRowid } = store.write(sql, ...Object.values(clip))
+  if (changes > 0) store.writes.emit('clip', { id: clip.id, rowid: Number(lastInsertRowid), columns: clip })
   return changes > 0
 }
 
@@ -58,12 +53,7 @@ export function updateClip(store: Store, id: string, changed: Partial<ClipColumn
   const names = Object.keys(columns)
   if (names.length === 0) return
   const sql = `UPDATE clipboard_items SET ${names.map((name) => `${name} = ?`).join(', ')} WHERE id = ?`
-  store.run(sql, ...Object.values(columns), id)
-  if (columns.content !== undefined) forgetContent(store, id)
-  if (columns.search_text !== undefined) scheduleIndexUpkeep(store)
-  if (columns.metadata === undefined || store.metadataFacts.size === 0) return
-  const row = store.get<{ rowid: number }>('SELECT rowid FROM clipboard_items WHERE id = ?', id)
-  if (row) store.metadataFacts.delete(row.rowid)
+  if (store.run(sql, ...Object.values(columns), id) > 0) store.writes.emit('clip', { id, columns })
 }
 
 export const clipRow = (store: Store, id: string): StoredClip | undefined =>

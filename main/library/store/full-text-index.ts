@@ -1,5 +1,5 @@
 import { startPass } from './slices.ts'
-import type { Store } from './store.ts'
+import { memoryOf, type Store } from './store.ts'
 import { emptyLog } from './write-log.ts'
 
 const INDEXED = ['title', 'preview', 'search_text']
@@ -117,6 +117,9 @@ function* fillFullTextIndex(store: Store, which: string): Generator<void, void> 
  * line; where one is missing, of another version, or a row has no entry, the index is built anew.
  */
 export function openFullTextIndex(store: Store): void {
+  store.writes.on('clip', ({ rowid, columns }) => {
+    if (columns.search_text !== undefined || rowid !== undefined) scheduleIndexUpkeep(store)
+  })
   if (!indexIsCurrent(store)) rebuildFullTextIndex(store)
   // Built in one go, or cut short while it was tidied, it has many parts: each makes every search slower.
   if (hasManyParts(store)) scheduleIndexUpkeep(store)
@@ -143,13 +146,16 @@ const UPKEEP_AFTER_MS = 500
  * A text that became secret or was erased (`forgetsText`) leaves the index only when every part is merged.
  */
 export function scheduleIndexUpkeep(store: Store, forgetsText = false): void {
-  store.hasTextsToForget ||= forgetsText
-  store.indexUpkeep ??= setTimeout(() => {
-    store.indexUpkeep = null
-    startPass(store, '[search-index] upkeep', mergeParts(store, store.hasTextsToForget))
-    store.hasTextsToForget = false
+  const upkeep = plannedUpkeep(store)
+  upkeep.forgetsText ||= forgetsText
+  upkeep.timer ??= setTimeout(() => {
+    startPass(store, '[search-index] upkeep', mergeParts(store, upkeep.forgetsText))
+    upkeep.timer = null
+    upkeep.forgetsText = false
   }, UPKEEP_AFTER_MS).unref()
 }
+
+const plannedUpkeep = memoryOf(() => ({ timer: null as NodeJS.Timeout | null, forgetsText: false }))
 
 /** A pass that writes much merges its own parts after so many: merging many more at once takes far longer. */
 export const PARTS_AT_ONCE = 32

@@ -45,7 +45,7 @@ function writeFirstRelease(): void {
 test('a library of the first release comes up to date, once', async () => {
   writeFirstRelease()
   const library = folder.open()
-  const { store } = library
+  const store = library['store']
   expect(store.db.pragma('user_version', { simple: true })).toBe(3)
   expect(
     store.all(
@@ -81,13 +81,13 @@ test('a library of the first release comes up to date, once', async () => {
   const before = store.all('SELECT * FROM clipboard_items')
   library.close()
   const again = folder.open()
-  expect(again.store.all('SELECT * FROM clipboard_items')).toEqual(before)
+  expect(again['store'].all('SELECT * FROM clipboard_items')).toEqual(before)
 })
 
 test('clips stay when another program looks into a new library', () => {
   const library = folder.open()
   const seenOutside = () =>
-    Number(execFileSync('sqlite3', [library.store.db.name, 'SELECT count(*) FROM clipboard_items']))
+    Number(execFileSync('sqlite3', [library['store'].db.name, 'SELECT count(*) FROM clipboard_items']))
   expect(seenOutside()).toBe(0)
   library.upsertItem(textClip('afterwards'))
   expect(seenOutside()).toBe(1)
@@ -96,10 +96,10 @@ test('clips stay when another program looks into a new library', () => {
 test('an index that fell behind is built anew at the next start', () => {
   const library = folder.open()
   const { id } = library.upsertItem(textClip('before'))
-  library.store.db.exec('DROP TRIGGER items_au')
-  library.store.run("UPDATE clipboard_items SET title = 'afterwards' WHERE id = ?", id)
+  library['store'].db.exec('DROP TRIGGER items_au')
+  library['store'].run("UPDATE clipboard_items SET title = 'afterwards' WHERE id = ?", id)
   library.close()
-  const { store } = folder.open()
+  const store = folder.open()['store']
   const found = store.all("SELECT rowid FROM clipboard_items_fts WHERE clipboard_items_fts MATCH 'afterwards'")
   expect(found).toHaveLength(1)
   expect(() =>

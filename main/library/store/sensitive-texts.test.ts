@@ -43,7 +43,7 @@ test('a sensitive clip leaves nothing readable on disk, and every read gives its
 
 test('marking a clip later moves its texts, and taking the mark off brings them back', async () => {
   const { id } = library.upsertItem(textClip(SECRET))
-  const { store } = library
+  const store = library['store']
   await vi.waitUntil(() => store.get('SELECT 1 FROM library_repairs'))
   store.run("INSERT INTO clipboard_embeddings VALUES (?, 1, ?, x'00', 0)", id, SECRET)
   const indexed = () =>
@@ -66,7 +66,7 @@ test('marking a clip later moves its texts, and taking the mark off brings them 
 test('what the user erases is gone from the disk before long', async () => {
   for (let number = 0; number < 50; number++) library.upsertItem(textClip(`a clip that stays, number ${number}`))
   const ids = ['one', 'two', 'three'].map((word) => library.upsertItem(textClip(`${SECRET} ${word} `.repeat(40))).id)
-  await emptyLog(library.store)
+  await emptyLog(library['store'])
   library.softDeleteItems(ids)
   expect(isOnDisk(SECRET)).toBe(true)
   library.purgeDeletedItemLocal(ids[0]!)

@@ -1,31 +1,26 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
+import { unhurried } from '../../core/unhurried.ts'
 import { STORED_COLUMNS, type StoredClip } from './clip-table.ts'
-import type { Store } from './store.ts'
+import { memoryOf, type Store } from './store.ts'
 import { waitForLog } from './write-log.ts'
 
-/** A copy or a keystroke never waits much longer than this for background work. */
-const SLICE_MS = 6
+/** Comes when background work may hold the event loop again: of several passes, one has a slice at a time. */
+const turns = memoryOf(() => ({ next: Promise.resolve() }))
 
 /**
  * Runs a pass over the library a few milliseconds at a time. The pass yields after every row; what it wrote within a
- * slice is stored together, and of several passes one has a slice at a time. Answers what the pass returns, or undefined when the library was closed meanwhile.
+ * slice is stored together. Returns what the pass returns, or undefined when the library was closed meanwhile.
  */
-export async function inSlices<Result>(store: Store, pass: Generator<void, Result>): Promise<Result | undefined> {
-  // Storing what was written can take longer than writing it: the time left for the work follows from the last slice.
-  for (let workMs = SLICE_MS / 4; ;) {
-    await waitForLog(store)
-    await (store.nextSlice = store.nextSlice.then(() => nextTurn()))
-    if (!store.db.open) return undefined
-    const start = performance.now()
-    const step = store.transaction(() => {
-      let next = pass.next()
-      while (!next.done && performance.now() - start < workMs) next = pass.next()
-      return next
-    })
-    if (step.done) return step.value
-    const pace = SLICE_MS / (performance.now() - start)
-    workMs = Math.min(SLICE_MS, workMs * Math.min(2, Math.max(0.2, pace)))
-  }
+export function inSlices<Result>(store: Store, pass: Generator<void, Result>): Promise<Result | undefined> {
+  const turn = turns(store)
+  return unhurried(pass, {
+    async pause() {
+      await waitForLog(store)
+      await (turn.next = turn.next.then(() => nextTurn()))
+      return store.db.open
+    },
+    run: (slice) => store.transaction(slice),
+  })
 }
 
 /** Starts a pass that nobody waits for; a failure ends it until the next start. */

@@ -1,10 +1,8 @@
+import { EventEmitter } from 'node:events'
 import { chmodSync } from 'node:fs'
 import Database from 'better-sqlite3'
-import type { ClipboardListItem } from '../../../packages/shared/clip.ts'
-import type { CollectionMembership } from '../../../packages/shared/search-filters.ts'
 import type { AtRestCipher } from './at-rest-cipher.ts'
-import type { MetadataFacts } from '../clips/metadata-facts.ts'
-import { tendLog } from './write-log.ts'
+import type { ClipColumns } from './clip-table.ts'
 
 export type SqlValue = string | number | bigint | Buffer | null
 
@@ -13,38 +11,27 @@ const CHECKPOINT_PAGES = 16_000
 /** Filters and rules combine into many statements; beyond this the compiled ones are forgotten. */
 const MAX_STATEMENTS = 500
 
-/** What every operation of the library works on: the open database, the key, and what the open library remembers. */
+/** A clip's row that was added, or of which some columns were written. */
+export interface ClipWrite {
+  id: string
+  /** Only of a new row. */
+  rowid?: number
+  columns: Partial<ClipColumns>
+}
+
+/** What the store tells of its writes, at once and within their transaction. */
+interface Writes {
+  statement: []
+  clip: [ClipWrite]
+}
+
+/** What every operation of the library works on: the open database and the key. */
 export class Store {
   readonly db: Database.Database
   /** The data folder. Key, pictures and backups lie in it, wherever the database is. */
   readonly folder: string
   readonly cipher: AtRestCipher
-  /** Told of a card that changed without a capture. */
-  onListItemUpdated: ((item: ClipboardListItem) => void) | null = null
-  /** Told of file clips that are gone for good: the copies of their files lie elsewhere. */
-  onFilesErased: ((ids: string[]) => void) | null = null
-  /** Image clips whose missing thumbnail is about to be made. */
-  readonly queuedThumbnails = new Set<string>()
-  /** Memberships from the cloud whose collection has not arrived yet; the next start receives them again. */
-  readonly waitingMemberships = new Map<string, CollectionMembership>()
-  /** By row; whoever writes a row's metadata forgets its facts. */
-  readonly metadataFacts = new Map<number, MetadataFacts>()
-  /** The last long text that was stored or read. */
-  longText: { id: string; content: string; timer: NodeJS.Timeout } | null = null
-  /** Something was written that is not safely on the disk yet. */
-  logTimer: NodeJS.Timeout | null = null
-  /** A thread is moving what was written into the file. */
-  movingLog: Promise<void> | null = null
-  /** Cards that were read since the last write. */
-  cards = { version: '', byRow: new Map<number, ClipboardListItem>() }
-  /** Comes when background work may hold the event loop again. */
-  nextSlice: Promise<void> = Promise.resolve()
-  /** Changes of many clips, such as clearing the history, happen one after another. */
-  lastBulkChange: Promise<unknown> = Promise.resolve()
-  /** Waits for the writing to pause. */
-  indexUpkeep: NodeJS.Timeout | null = null
-  /** Words that became secret, or were erased, are still in the full-text index. */
-  hasTextsToForget = false
+  readonly writes = new EventEmitter<Writes>()
 
   private readonly statements = new Map<string, Database.Statement>()
   private readonly afterCommit: (() => void)[] = []
@@ -84,10 +71,14 @@ export class Store {
     return this.statement(sql).get(...values) as Row | undefined
   }
 
-  /** Answers how many rows changed. */
+  write(sql: string, ...values: SqlValue[]): Database.RunResult {
+    this.writes.emit('statement')
+    return this.statement(sql).run(...values)
+  }
+
+  /** Returns how many rows changed. */
   run(sql: string, ...values: SqlValue[]): number {
-    tendLog(this)
-    return this.statement(sql).run(...values).changes
+    return this.write(sql, ...values).changes
   }
 
   /** All of the work or nothing of it; inside another transaction it becomes a part of that one. */
@@ -109,5 +100,15 @@ export class Store {
   onceStored(act: () => void): void {
     if (this.db.inTransaction) this.afterCommit.push(act)
     else act()
+  }
+}
+
+/** What one part of the library remembers of an open store, made when it is first asked for. */
+export function memoryOf<Memory>(make: (store: Store) => Memory): (store: Store) => Memory {
+  const memories = new WeakMap<Store, Memory>()
+  return (store) => {
+    let memory = memories.get(store)
+    if (!memory) memories.set(store, (memory = make(store)))
+    return memory
   }
 }

@@ -15,11 +15,11 @@ beforeEach(() => {
 afterEach(() => folder.remove())
 
 /** What the engine says of its log, in pages. */
-const log = () => (library.store.db.pragma('wal_checkpoint(NOOP)') as { log: number; checkpointed: number }[])[0]!
+const log = () => (library['store'].db.pragma('wal_checkpoint(NOOP)') as { log: number; checkpointed: number }[])[0]!
 
 test('what was written moves from the log into the file while the library goes on', async () => {
   library.upsertItem({ ...textClip('Long'), content: 'x'.repeat(30_000_000) })
-  const moved = waitForLog(library.store)
+  const moved = waitForLog(library['store'])
   const { id } = library.upsertItem(textClip('stored meanwhile'))
   await moved
   expect(log().log - log().checkpointed).toBeLessThan(1000)
@@ -49,7 +49,7 @@ test('a copy that comes while the log is tended waits for it', async () => {
     db.exec('BEGIN IMMEDIATE')
     parentPort.postMessage('locked')
     setTimeout(() => db.close(), 200)`
-  const thread = new Worker(script, { eval: true, workerData: { engine, path: library.store.db.name } })
+  const thread = new Worker(script, { eval: true, workerData: { engine, path: library['store'].db.name } })
   await once(thread, 'message')
   expect(library.upsertItem(textClip('waits')).copyCount).toBe(1)
   await once(thread, 'exit')

@@ -1,6 +1,6 @@
 import { open } from 'node:fs/promises'
 import { workOnDatabase } from './database-thread.ts'
-import type { Store } from './store.ts'
+import { memoryOf, type Store } from './store.ts'
 
 /** So many pages make moving them worth a thread: some 4 MB. */
 const MANY_PAGES = 1000
@@ -13,11 +13,19 @@ const TEND_AFTER_MS = 5000
  * a second: the engine would do it in the middle of storing a copy, here a thread does it.
  */
 function moveLog(store: Store): Promise<void> {
-  store.movingLog ??= workOnDatabase('moveLog', store.db.name)
+  const log = logOf(store)
+  log.moving ??= workOnDatabase('moveLog', store.db.name)
     .catch((error: Error) => console.warn(`[library] the log was not moved: ${error.message}`))
-    .finally(() => (store.movingLog = null))
-  return store.movingLog
+    .finally(() => (log.moving = null))
+  return log.moving
 }
+
+const logOf = memoryOf(() => ({
+  /** Something was written that is not safely on the disk yet. */
+  timer: null as NodeJS.Timeout | null,
+  /** A thread is moving what was written into the file. */
+  moving: null as Promise<void> | null,
+}))
 
 /** How many pages the log has, and how many of them are in the library's file already. */
 function lookAtLog(store: Store): { log: number; checkpointed: number } {
@@ -38,7 +46,7 @@ export async function waitForLog(store: Store): Promise<void> {
 
 /** What was deleted or became secret is gone from the disk once neither the file nor the log holds it any more. */
 export async function emptyLog(store: Store): Promise<void> {
-  await store.movingLog
+  await logOf(store).moving
   if (!store.db.open) return
   await workOnDatabase('emptyLog', store.db.name).catch((error: Error) =>
     console.warn(`[library] the log was not emptied: ${error.message}`),
@@ -51,13 +59,15 @@ async function saveLog(store: Store): Promise<void> {
   await log.sync().finally(() => log.close())
 }
 
-/** To be called with every write: looks after the log a little later. */
+/** Looks after the log a little later than each write. */
 export function tendLog(store: Store): void {
-  store.logTimer ??= setTimeout(() => {
-    store.logTimer = null
+  const memory = logOf(store)
+  const tend = () => {
+    memory.timer = null
     if (!store.db.open) return
     const { log, checkpointed } = lookAtLog(store)
     const tended = log - checkpointed >= MANY_PAGES ? moveLog(store) : saveLog(store)
     tended.catch((error: Error) => console.warn(`[library] the log was not saved: ${error.message}`))
-  }, TEND_AFTER_MS).unref()
+  }
+  store.writes.on('statement', () => (memory.timer ??= setTimeout(tend, TEND_AFTER_MS).unref()))
 }

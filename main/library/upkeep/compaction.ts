@@ -1,3 +1,4 @@
+import { forgetFacts } from '../clips/metadata-facts.ts'
 import { rebuildFullTextIndex } from '../store/full-text-index.ts'
 import type { Store } from '../store/store.ts'
 
@@ -5,7 +6,7 @@ import type { Store } from '../store/store.ts'
 const WORTH_IT = 0.1
 
 /**
- * Gives freed space back to the file system; answers whether that worked. Rows may be numbered anew by it, so the index
+ * Gives freed space back to the file system; returns whether that worked. Rows may be numbered anew by it, so the index
  * is built anew as well.
  */
 export function vacuum(store: Store): boolean {
@@ -14,7 +15,7 @@ export function vacuum(store: Store): boolean {
     if (pages('freelist_count') < WORTH_IT * pages('page_count')) return true
     store.db.pragma('wal_checkpoint(TRUNCATE)')
     store.db.exec('VACUUM')
-    store.metadataFacts.clear()
+    forgetFacts(store)
     store.transaction(() => rebuildFullTextIndex(store))
     return true
   } catch (error) {

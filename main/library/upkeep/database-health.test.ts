@@ -143,8 +143,8 @@ describe('while the library is open', () => {
   it('makes a damaged full-text index anew instead of going back to a backup', async () => {
     const library = place.open()
     library.upsertItem(textClip('kept'))
-    library.store.db.unsafeMode(true)
-    library.store.db.exec("UPDATE clipboard_items_fts_data SET block = x'00000000ffffffffffffffff' WHERE id = 10")
+    library['store'].db.unsafeMode(true)
+    library['store'].db.exec("UPDATE clipboard_items_fts_data SET block = x'00000000ffffffffffffffff' WHERE id = 10")
     expect(() => library.upsertItem(textClip('refused'))).toThrow()
     expect(await runBackgroundIntegrityCheck(path, expect.unreachable)).toBe(true)
     library.upsertItem(textClip('kept as well'))
