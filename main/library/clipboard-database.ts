@@ -37,7 +37,7 @@ import { countSmart } from './clips/smart-collections.ts'
 import * as snippets from './collections/snippets.ts'
 import { Store } from './store/store.ts'
 import { deflateInflatedUpdatedAt } from './upkeep/timeline-repair.ts'
-import { tendLog } from './store/write-log.ts'
+import { tendLog, waitForLog } from './store/write-log.ts'
 import * as upserts from './clips/upsert.ts'
 
 export interface LibraryOptions {
@@ -88,6 +88,7 @@ export class ClipboardDatabase {
   close() {
     this.store.db.close()
   }
+  readonly waitForLog = this.on(waitForLog)
   /** Stores everything that `work` does together, or nothing of it. */
   together<Result>(work: () => Result) {
     return this.store.transaction(work)

@@ -2,7 +2,6 @@ import { setImmediate as nextTurn, setTimeout as pause } from 'node:timers/promi
 import { readClipDocument } from '../../packages/shared/cloud-clip-document.ts'
 import { getPullCursor, setPullCursor } from '../core/sync-progress.ts'
 import { isPermissionDeniedError } from '../crypto/blocked-writes.ts'
-import { waitForLog } from '../library/store/write-log.ts'
 import { applyCloudClip } from './apply-cloud-clip.ts'
 import { cloudTime, type CloudDocument, type CloudQuery, type QuerySnapshot, type Unsubscribe } from './cloud/cloud.ts'
 import { publishFailure } from './published-state.ts'
@@ -71,7 +70,7 @@ class Inbox {
   /** Returns whether lists of the pages are out of date. */
   async #apply(batch: readonly CloudDocument[]): Promise<boolean> {
     let isListed = false
-    await waitForLog(this.context.library.store)
+    await this.context.library.waitForLog()
     for (let begin = performance.now(), at = 0; at < batch.length && this.listening.isCurrent(); at++) {
       const document = batch[at]!
       if ((await applyCloudClip(this.context, document)) === 'listed') isListed = true
