@@ -1,0 +1,117 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { createMemoryDesktop } from '../../../platform/memory/memory-desktop.ts'
+import { libraryFolder, textClip } from '../../../test/library-fixture.ts'
+import { ClipboardMonitor } from '../../capture/clipboard-monitor.ts'
+import { SharedClipboard } from '../../capture/clipboard/shared-clipboard.ts'
+import { resetSettings, updateSettings } from '../../core/settings-store.ts'
+import type { ClipboardDatabase } from '../../library/clipboard-database.ts'
+import { CurrentClip } from './current-clip.ts'
+import { createRemoteCopies, type RemoteCopies } from './remote-copies.ts'
+
+let folder: ReturnType<typeof libraryFolder>
+let library: ClipboardDatabase
+let desktop: ReturnType<typeof createMemoryDesktop>
+let monitor: ClipboardMonitor
+let copies: RemoteCopies
+let seq: number
+let now: number
+
+beforeEach(() => {
+  folder = libraryFolder()
+  library = folder.open()
+  desktop = createMemoryDesktop()
+  const clipboard = new SharedClipboard(desktop.clipboard)
+  monitor = new ClipboardMonitor({ database: library, clipboard })
+  copies = createRemoteCopies({
+    desktop,
+    library,
+    clipboard,
+    monitor,
+    syncEngine: { materializeFileClip: vi.fn(), resolveFullResImage: vi.fn() } as never,
+    currentClip: new CurrentClip(),
+  })
+  monitor.setOnCapture((clip) => {
+    if (!copies.isRemoteEcho(clip)) copies.noteLocalCopy()
+  })
+  seq = 0
+  now = Date.now()
+  vi.spyOn(Date, 'now').mockImplementation(() => now)
+  vi.spyOn(console, 'log').mockReturnValue()
+  resetSettings()
+  updateSettings({ cloudSyncEnabled: true, autoCopyRemoteClipboard: true, notifyOnRemoteCopy: true })
+})
+afterEach(() => {
+  monitor.stop()
+  vi.restoreAllMocks()
+  folder.remove()
+})
+
+const arrive = (text: string, { ago = 100, ...metadata }: { ago?: number; sensitive?: boolean } = {}) => {
+  const at = now - ago
+  const clip = library.upsertItem({
+    ...textClip(text, { createdAt: at, updatedAt: at }),
+    metadata: { deviceId: 'phone', deviceName: 'Phone', contentEventAt: at, ...metadata },
+    remote: true,
+  })
+  const event = { eventId: `phone-${++seq}`, seq, hash: clip.hash, deviceId: 'phone', capturedAt: at }
+  return { clip, apply: () => copies.applyHandoffAutoCopy(clip, event) }
+}
+
+it('puts a copy of another device on the clipboard once, says so, and does not take it for a copy made here', async () => {
+  const { clip, apply } = arrive('from the phone 🎉')
+  copies.maybeAutoCopyFromHistory(clip)
+  expect(await apply()).toBe(true)
+  expect(desktop.clipboard.now.text).toBe('from the phone 🎉')
+  expect(desktop.dialogs.notices).toMatchObject([
+    { title: 'Vellumate — Universal Clipboard', body: 'Copied from Phone: from the phone 🎉' },
+  ])
+  await monitor.captureNow()
+  expect(library.getAllItems()).toMatchObject([{ copyCount: 1 }])
+  // A clipboard manager that takes the text over copies it once more.
+  expect(copies.isRemoteEcho(clip)).toBe(true)
+})
+
+it.each([
+  ['copied a second ago', 1000, 'mine'],
+  ['copied three seconds ago', 3000, 'theirs'],
+])('what the user %s here', async (_when, ago, expected) => {
+  desktop.clipboard.copy({ text: 'mine' })
+  await monitor.captureNow()
+  now += ago
+  await arrive('theirs').apply()
+  expect(desktop.clipboard.now.text).toBe(expected)
+})
+
+it('never replaces a copy that capture has yet to see, nor one that the rules keep out of the library', async () => {
+  desktop.clipboard.copy({ text: 'just now' })
+  await arrive('theirs').apply()
+  expect(desktop.clipboard.now.text).toBe('just now')
+  expect(library.getAllItems().map(({ content }) => content)).toContain('just now')
+
+  now += 60_000
+  monitor.setMaxItemBytes(3)
+  desktop.clipboard.copy({ text: 'too long to keep' })
+  await arrive('theirs again').apply()
+  expect(desktop.clipboard.now.text).toBe('too long to keep')
+})
+
+it.each([
+  ['sensitive', { sensitive: true }, {}],
+  ['a minute old', { ago: 60_001 }, {}],
+  ['unwanted', {}, { autoCopyRemoteClipboard: false }],
+])('leaves the clipboard alone when a copy is %s, by both ways', async (_why, clipOptions, settings) => {
+  updateSettings(settings)
+  const { clip, apply } = arrive('theirs', clipOptions)
+  copies.maybeAutoCopyFromHistory(clip)
+  expect(await apply()).toBe(true)
+  expect(desktop.clipboard.now.text).toBe('')
+})
+
+it('keeps the newer of two copies whose events were missed, in whatever order they come', async () => {
+  const [newer, older] = [arrive('newer', { ago: 1000 }), arrive('older', { ago: 6000 })]
+  copies.maybeAutoCopyFromHistory(newer.clip)
+  copies.maybeAutoCopyFromHistory(older.clip)
+  await vi.waitFor(() => expect(desktop.clipboard.now.text).toBe('newer'))
+  await older.apply()
+  expect(desktop.clipboard.now.text).toBe('newer')
+})
