@@ -28,6 +28,19 @@ function newestChange(paths) {
 
 const shared = ['packages/shared', 'package-lock.json', 'scripts/build.mjs']
 
+/**
+ * The cloud's client library is built into a file of its own: it is large, and only loaded for who has an account.
+ * The core finds it beside itself.
+ */
+const cloudClient = {
+  name: 'cloud-client',
+  setup(build) {
+    build.onResolve({ filter: /\/client-library\.ts$/, namespace: 'file' }, ({ kind }) =>
+      kind === 'dynamic-import' ? { path: './cloud-client.js', external: true } : undefined,
+    )
+  },
+}
+
 /** One entry a product: what it is made from, what shows that it is there, how it is made. */
 const products = [
   {
@@ -49,6 +62,20 @@ const products = [
           target: 'node20',
           format: 'esm',
           packages: 'external',
+          plugins: [cloudClient],
+        }),
+        build({
+          ...common,
+          entryPoints: { 'cloud-client': at('main/sync/cloud/client-library.ts') },
+          platform: 'node',
+          target: 'node20',
+          format: 'esm',
+          minify: true,
+          sourcemap: false,
+          // Some of its packages are older than modules and call `require`.
+          banner: {
+            js: "import { createRequire } from 'node:module'; const require = createRequire(import.meta.url);",
+          },
         }),
         build({
           ...common,

@@ -1,5 +1,6 @@
 /** Account and sync. The sync engine knows whether there is an account; here its answers get their form. */
 import type { DesktopWindow } from '../../platform/windows.ts'
+import { getGoogleTokens } from '../core/google-sign-in.ts'
 import { getSettings, updateSettings } from '../core/settings-store.ts'
 import type { CoreServices } from '../services/core-services.ts'
 import { attempt } from './attempt.ts'
@@ -7,10 +8,10 @@ import * as backend from './backend-requests.ts'
 import type { RequestHandlers } from './bridge-transport.ts'
 import { pushRetentionToCloud } from '../services/settings-effects.ts'
 
-type AccountServices = Pick<CoreServices, 'syncEngine' | 'overlay' | 'settingsWindow'>
+type AccountServices = Pick<CoreServices, 'desktop' | 'syncEngine' | 'overlay' | 'settingsWindow'>
 
 export function accountHandlers(services: AccountServices) {
-  const { syncEngine, overlay, settingsWindow } = services
+  const { desktop, syncEngine, overlay, settingsWindow } = services
 
   /** What follows each way of signing in; rejects with the reason when nobody could be. */
   async function signIn(asking: DesktopWindow, attemptSignIn: () => Promise<void>, enablesSync: boolean) {
@@ -27,9 +28,7 @@ export function accountHandlers(services: AccountServices) {
     'sync:getState': () => syncEngine.getState(),
     'sync:signIn': (asking, email, password) => signIn(asking, () => syncEngine.signIn(email, password), false),
     'sync:signUp': (asking, email, password) => signIn(asking, () => syncEngine.signUp(email, password), false),
-    'sync:getGoogleTokens': () => {
-      throw new Error('Signing in with Google is not set up here.')
-    },
+    'sync:getGoogleTokens': () => getGoogleTokens((url) => desktop.dialogs.openExternal(url)),
     'sync:signInWithGoogle': (asking, idToken, accessToken) =>
       signIn(asking, () => syncEngine.signInWithGoogle(idToken, accessToken), true),
     'sync:signInWithApple': (asking, idToken, rawNonce) =>

@@ -1,11 +1,11 @@
 import { expect, it, vi } from 'vitest'
 import { createMemoryDesktop } from '../../platform/memory/memory-desktop.ts'
 import { emptyDataFolder } from '../../test/data-folder.ts'
-import { callBackend } from '../core/backend-functions.ts'
+import { callBackend, readBackendDocument } from '../core/backend-functions.ts'
 import { captureReferralFromUrl } from '../core/referral.ts'
 import * as backend from './backend-requests.ts'
 
-vi.mock('../core/backend-functions.ts', () => ({ callBackend: vi.fn() }))
+vi.mock('../core/backend-functions.ts', () => ({ callBackend: vi.fn(), readBackendDocument: vi.fn() }))
 const cloud = vi.mocked(callBackend)
 emptyDataFolder()
 
@@ -29,11 +29,12 @@ it('completes what the cloud leaves out, and refuses an answer without the point
   await expect(backend.requestAccountDeletion()).rejects.toThrow('Could not schedule account deletion.')
   cloud.mockResolvedValueOnce(null).mockResolvedValueOnce({ affiliatesEnabled: true, mobileWaitlistMode: null })
   await expect(backend.getMobileSignInToken()).rejects.toThrow('Are you signed in?')
-  expect(await backend.getLaunchConfig()).toEqual({
-    waitlistMode: false,
-    mobileWaitlistMode: true,
-    affiliatesEnabled: true,
-  })
+  const flags = { waitlistMode: false, mobileWaitlistMode: true, affiliatesEnabled: true }
+  vi.mocked(readBackendDocument)
+    .mockRejectedValueOnce(new Error('offline'))
+    .mockResolvedValueOnce({ waitlistMode: true })
+  expect(await backend.getLaunchConfig()).toEqual(flags)
+  expect(await backend.getLaunchConfig()).toEqual({ ...flags, waitlistMode: true, affiliatesEnabled: false })
 })
 
 it('says who invited a new account', async () => {

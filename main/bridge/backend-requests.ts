@@ -9,7 +9,7 @@ import type {
   LaunchConfig,
 } from '../../packages/shared/vellumate-api.ts'
 import type { AppInfo } from '../../platform/app.ts'
-import { callBackend } from '../core/backend-functions.ts'
+import { callBackend, readBackendDocument } from '../core/backend-functions.ts'
 import { getDeviceName } from '../core/device-identity.ts'
 import { getPendingReferral } from '../core/referral.ts'
 import { attempt } from './attempt.ts'
@@ -80,6 +80,8 @@ export const recordDesktopSignup = (displayName?: string) =>
 
 /** Never rejects. */
 export async function getLaunchConfig(): Promise<LaunchConfig> {
+  const document = await readBackendDocument('config/launch').catch(() => null)
+  if (document) return parseLaunchConfig(document)
   try {
     return parseLaunchConfig(await callBackend('getLaunchMode', {}))
   } catch {

@@ -17,11 +17,24 @@ export class BackendError extends Error {
   }
 }
 
-let sessionToken: () => Promise<string | null> = async () => null
+/** What the account's session does for requests to the backend. */
+export interface BackendSession {
+  /** Null while signed out. */
+  token(): Promise<string | null>
+  /** A document of the cloud; null when there is none. */
+  read(path: string): Promise<Record<string, unknown> | null>
+}
 
-/** Whose name functions are called in from now on: the token of the account's session, null while signed out. */
-export function setBackendSession(token: () => Promise<string | null>): void {
-  sessionToken = token
+let session: BackendSession | null = null
+
+/** In whose name the backend is asked from now on. */
+export function setBackendSession(next: BackendSession): void {
+  session = next
+}
+
+/** Null also while the cloud has not been started: without an account nothing is worth starting it. */
+export async function readBackendDocument(path: string): Promise<Record<string, unknown> | null> {
+  return session ? session.read(path) : null
 }
 
 interface Reply {
@@ -33,7 +46,7 @@ interface Reply {
 /** Calls one of the backend's functions and gives what it answers. */
 export async function callBackend<Answer = unknown>(name: string, data: unknown = null): Promise<Answer> {
   if (!isBackendConfigured) throw new BackendError('not-configured', 'Vellumate’s cloud is not set up in this version.')
-  return callFunction(`${FUNCTIONS_URL}/${name}`, await sessionToken(), data)
+  return callFunction(`${FUNCTIONS_URL}/${name}`, session ? await session.token() : null, data)
 }
 
 /** Without an answer it fails as "unavailable". */

@@ -58,7 +58,15 @@ export const FIREBASE_CONFIG: Readonly<BackendConfiguration> = CLOUD_STAND_IN ? 
 export const isBackendConfigured = Boolean(FIREBASE_CONFIG.apiKey && FIREBASE_CONFIG.projectId)
 
 /** How Google knows this program; accounts can be used with Google only where a deployment has an id of its own. */
-export const GOOGLE_CLIENT_ID = env.GOOGLE_CLIENT_ID || ''
+export const GOOGLE_CLIENT_ID = env.GOOGLE_CLIENT_ID || (CLOUD_STAND_IN ? 'stand-in' : '')
+
+/** Google wants it of installed programs too, though it cannot be secret there. */
+export const GOOGLE_CLIENT_SECRET = env.GOOGLE_CLIENT_SECRET || ''
+
+export const googleAddresses = (standIn: string | null) =>
+  standIn
+    ? { consent: `http://${standIn}/google/consent`, tokens: `http://${standIn}/google/tokens` }
+    : { consent: 'https://accounts.google.com/o/oauth2/v2/auth', tokens: 'https://oauth2.googleapis.com/token' }
 
 export const isGoogleSignInConfigured = isBackendConfigured && GOOGLE_CLIENT_ID !== ''
 

@@ -99,14 +99,14 @@ describe('signing in and out', () => {
 
   it('says in the state and to the caller why nobody is signed in', async () => {
     const { session, state } = await run()
-    await expect(session.signIn(EMAIL, 'wrong one')).rejects.toThrow('don’t match')
+    await expect(session.signIn(EMAIL, 'wrong one')).rejects.toThrow("don't match")
     expect(state()).toMatchObject({
       status: 'error',
       userId: null,
-      error: expect.stringContaining('don’t match') as string,
+      error: expect.stringContaining("don't match") as string,
     })
     cloud.refuse()
-    await expect(session.signIn(EMAIL, PASSWORD)).rejects.toThrow('can’t be reached')
+    await expect(session.signIn(EMAIL, PASSWORD)).rejects.toThrow('Check your connection')
   })
 
   it('signs in once however often it is clicked', async () => {

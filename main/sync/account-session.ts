@@ -48,7 +48,10 @@ export function createAccountSession(context: SessionContext, { configuration, s
 
   async function start(): Promise<Cloud> {
     const started = await createCloud({ configuration, standIn, kept: createKeptSession(secrets) })
-    setBackendSession(async () => (started.identity.user ? started.identity.idToken() : null))
+    setBackendSession({
+      token: async () => (started.identity.user ? started.identity.idToken() : null),
+      read: async (path) => (await started.documents.read(path))?.fields ?? null,
+    })
     cloud = started
     // The library forgets its user when the service has a fault at that moment; the stored credential does not.
     const outcome = started.identity.user ? null : await restore(started)

@@ -293,7 +293,7 @@ test('a long bin is read as far as the user scrolls', async () => {
 test('signing in where sync is not set up says so and keeps what was typed', async () => {
   const { page, core, close } = await open('sign-in', {
     'sync:signIn': () => Promise.reject(new Error('Sync is not set up in this version of Vellumate.')),
-    'sync:signUp': () => Promise.reject(new Error('Firebase: Error (auth/email-already-in-use).')),
+    'sync:signUp': () => Promise.reject(new Error('An account already uses that email. Sign in instead.')),
   })
   const dialog = page.getByRole('dialog')
   await dialog.getByLabel('Email').fill(' ada@example.com ')

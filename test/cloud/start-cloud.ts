@@ -5,10 +5,12 @@ import { json, text } from 'node:stream/consumers'
 import { STAND_IN_BACKEND } from '../../main/core/configuration.ts'
 import type { Cloud } from '../../main/sync/cloud/cloud.ts'
 import { createCloud } from '../../main/sync/cloud/create-cloud.ts'
-import { Accounts, IdentityRefusal, type Account } from './accounts.ts'
+import { Accounts, IdentityRefusal } from './accounts.ts'
 import { serveDocuments } from './document-service.ts'
 import { Documents, Refusal } from './documents.ts'
 import type { Fields, Value } from './firestore-messages.ts'
+import { backendFunctions, type Callable } from './functions.ts'
+import { GooglePages } from './google.ts'
 import { Objects } from './objects.ts'
 import { openWire, type Wire } from './wire.ts'
 
@@ -20,7 +22,6 @@ export { providerToken } from './accounts.ts'
 
 type Operation = 'read' | 'write'
 type Answer = { status: number; body: unknown } | 'never'
-export type Callable = (data: unknown, account: Account | null) => unknown
 
 /** The whole cloud in this process; several engines can use it at once. */
 export interface StandInCloud extends Wire {
@@ -49,9 +50,10 @@ function ownPlaceOnly(operation: Operation, path: string, uid: string | null): s
   return operation === 'read' && top === 'config' ? null : 'PERMISSION_DENIED'
 }
 
-export async function startCloud(): Promise<StandInCloud> {
+export async function startCloud({ port = 0 } = {}): Promise<StandInCloud> {
   const accounts = new Accounts()
   const documents = new Documents()
+  const google = new GooglePages()
   const wires: Wire[] = []
   const clients: Cloud[] = []
 
@@ -99,6 +101,7 @@ export async function startCloud(): Promise<StandInCloud> {
       }
       return
     }
+    if (url.pathname.startsWith('/google/')) return google.answer(request, response, url)
     if (/^\/(v0|links)\//.test(url.pathname)) return objects.answer(request, response, url)
 
     const { data } = (await json(request)) as { data: unknown }
@@ -112,34 +115,26 @@ export async function startCloud(): Promise<StandInCloud> {
     }
   }
 
-  const openOne = async () => {
-    const wire = await openWire(service.port, webPort)
+  const openOne = async (ownPort = 0) => {
+    const wire = await openWire(service.port, webPort, ownPort)
     wires.push(wire)
     return wire
   }
-  const wire = await openOne()
+  const wire = await openOne(port)
 
   const cloud: StandInCloud = {
     ...wire,
     accounts,
     documents,
     objects,
-    functions: {
-      recordSignup: () => null,
-      createDownloadUrl(data) {
-        const { storagePath } = data as { storagePath: string }
-        const size = objects.stored.get(storagePath)?.bytes.length
-        if (size === undefined) throw new Refusal('NOT_FOUND', 'There is no such file.')
-        return { url: objects.link(`http://${wire.address}`, storagePath), size }
-      },
-    },
+    functions: backendFunctions(objects, `http://${wire.address}`),
     rule: ownPlaceOnly,
     answerInstead: () => null,
     fields: (path) => {
       const document = documents.get(ROOT + path)
       return document && plainFields(document.fields)
     },
-    openWire: openOne,
+    openWire: () => openOne(),
     async client(email, { wire: own = wire, password = PASSWORD } = {}) {
       const client = await createCloud({ configuration: STAND_IN_BACKEND, standIn: own.address })
       clients.push(client)

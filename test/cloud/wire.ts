@@ -18,7 +18,7 @@ export interface Wire {
 }
 
 /** Calls of the document service begin with the greeting of HTTP/2; all others go to the web server. */
-export async function openWire(documentPort: number, webPort: number): Promise<Wire> {
+export async function openWire(documentPort: number, webPort: number, ownPort = 0): Promise<Wire> {
   const pairs = new Set<[Socket, Socket]>()
   let isRefusing = false
 
@@ -39,7 +39,7 @@ export async function openWire(documentPort: number, webPort: number): Promise<W
       near.pipe(far).pipe(near)
     })
   })
-  server.listen(0, '127.0.0.1')
+  server.listen(ownPort, '127.0.0.1')
   await once(server, 'listening')
 
   const end = () => {

@@ -1,22 +1,22 @@
 import { CloudError } from './cloud.ts'
 
+const NO_MATCH = "That email and password don't match."
+
 /** Failures that users meet, in words that help; all others keep the service's own text. */
 const TEXTS: Record<string, string> = {
-  'invalid-credential': 'That e-mail address and password don’t match.',
-  'wrong-password': 'That e-mail address and password don’t match.',
-  'user-not-found': 'That e-mail address and password don’t match.',
-  'email-already-in-use': 'There is already an account with this e-mail address. Sign in instead.',
-  'invalid-email': 'This isn’t a complete e-mail address.',
-  'weak-password': 'Choose a password with at least 6 characters.',
-  'missing-password': 'Enter your password.',
-  'missing-email': 'Enter your e-mail address.',
-  'too-many-requests': 'Too many tries. Wait a few minutes, then try again.',
+  'invalid-credential': NO_MATCH,
+  'invalid-login-credentials': NO_MATCH,
+  'wrong-password': NO_MATCH,
+  'user-not-found': 'No Vellumate account uses that email.',
+  'email-already-in-use': 'An account already uses that email. Sign in instead.',
+  'account-exists-with-different-credential': 'An account already uses that email. Sign in the way you did before.',
+  'weak-password': 'Use a password with at least 6 characters.',
+  'invalid-email': 'Check the email address.',
+  'network-request-failed': "You're offline. Check your connection and try again.",
+  'too-many-requests': 'Too many tries. Wait a minute, then try again.',
+  'requires-recent-login': 'For your security, sign out and back in, then try again.',
   'user-disabled': 'This account has been disabled.',
   'user-token-expired': 'Your session has ended. Sign in again.',
-  'requires-recent-login': 'Sign in again to change this.',
-  'network-request-failed': 'The cloud can’t be reached. Check your connection and try again.',
-  'account-exists-with-different-credential':
-    'There is already an account with this e-mail address. Sign in the way you did before.',
 }
 
 export const unreachable = (cause?: unknown) =>
