@@ -1,4 +1,3 @@
-import { once } from 'node:events'
 import { createWriteStream } from 'node:fs'
 import type { IncomingMessage, OutgoingHttpHeaders } from 'node:http'
 import { pipeline } from 'node:stream/promises'
@@ -104,7 +103,7 @@ export async function streamHttpsToFile(
       await pipeline(response, file)
     } catch (error) {
       // Nothing of it is written any more once callers hear of the failure.
-      if (!file.closed) await once(file, 'close')
+      if (!file.closed) await new Promise((closed) => file.once('close', closed))
       // A connection that ends early says only "aborted".
       throw (error as NodeJS.ErrnoException).code === 'ECONNRESET' && total > 0 ? mismatch() : error
     }
