@@ -103,7 +103,7 @@ export async function streamHttpsToFile(
       await pipeline(response, file)
     } catch (error) {
       // Nothing of it is written any more once callers hear of the failure.
-      if (!file.closed) await new Promise((closed) => file.once('close', closed))
+      if (!file.closed) await new Promise<void>((closed) => file.once('close', () => closed()))
       // A connection that ends early says only "aborted".
       throw (error as NodeJS.ErrnoException).code === 'ECONNRESET' && total > 0 ? mismatch() : error
     }
