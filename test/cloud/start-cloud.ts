@@ -50,7 +50,13 @@ function ownPlaceOnly(operation: Operation, path: string, uid: string | null): s
   return operation === 'read' && top === 'config' ? null : 'PERMISSION_DENIED'
 }
 
-export async function startCloud({ port = 0 } = {}): Promise<StandInCloud> {
+interface CloudOptions {
+  port?: number
+  /** Another service that keeps the documents, to compare this one with. */
+  documentPort?: number
+}
+
+export async function startCloud({ port = 0, documentPort }: CloudOptions = {}): Promise<StandInCloud> {
   const accounts = new Accounts()
   const documents = new Documents()
   const google = new GooglePages()
@@ -116,7 +122,7 @@ export async function startCloud({ port = 0 } = {}): Promise<StandInCloud> {
   }
 
   const openOne = async (ownPort = 0) => {
-    const wire = await openWire(service.port, webPort, ownPort)
+    const wire = await openWire(documentPort ?? service.port, webPort, ownPort)
     wires.push(wire)
     return wire
   }

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest'
 import { PASSWORD, startCloud, type StandInCloud } from '../../../test/cloud/start-cloud.ts'
-import { cloudTime, increment, REMOVE_FIELD, SERVER_TIME, type Cloud, type QuerySnapshot } from './cloud.ts'
+import type { Cloud } from './cloud.ts'
 
 let standIn: StandInCloud
 let cloud: Cloud
@@ -13,98 +13,14 @@ beforeAll(async () => {
 })
 afterAll(() => standIn.close())
 
-describe('documents', () => {
-  it('are written, merged, updated and deleted as asked', async () => {
-    const { documents } = cloud
-    const path = `${home}/clipboard/one`
-    await documents.merge(path, {
-      a: 1,
-      map: { x: 1, y: [true, null, 'é'] },
-      missing: undefined,
-      syncedAt: SERVER_TIME,
-    })
-    await documents.merge(path, { map: { z: 2.5 }, a: REMOVE_FIELD, 'a.key': 'kept whole' })
-    await documents.update(path, { 'map.x': increment(2), count: increment(1) })
-    const document = await documents.read(path)
-    expect(document).toMatchObject({ id: 'one', path })
-    expect(document!.fields).toEqual({
-      map: { x: 3, y: [true, null, 'é'], z: 2.5 },
-      'a.key': 'kept whole',
-      count: 1,
-      syncedAt: expect.any(Number) as number,
-    })
-    expect(Math.abs(Number(document!.fields.syncedAt) - Date.now())).toBeLessThan(60_000)
-    await documents.set(path, { only: 'this' })
-    expect((await documents.read(path))!.fields).toEqual({ only: 'this' })
-    await documents.delete(path)
-    expect(await documents.read(path)).toBeNull()
-    await expect(documents.update(path, { a: 1 })).rejects.toMatchObject({ code: 'not-found' })
-    await expect(documents.read('users/someone-else')).rejects.toMatchObject({ code: 'permission-denied' })
-    await expect(documents.merge('users/someone-else', { a: 1 })).rejects.toMatchObject({ code: 'permission-denied' })
-  })
-
-  it('are found by field, in order, and page by page', async () => {
-    const { documents } = cloud
-    const collection = `${home}/found`
-    await documents.writeAll(
-      Array.from({ length: 450 }, (_, index) => ({
-        kind: 'set',
-        path: `${collection}/${String(index).padStart(3, '0')}`,
-        fields: { at: Math.floor(index / 2), deletedAt: index % 100 === 0 ? index : null, syncedAt: SERVER_TIME },
-      })),
-    )
-    const ids = async (query: object) => (await documents.query({ collection, ...query })).map(({ id }) => id)
-    expect(await ids({})).toHaveLength(450)
-    expect(await ids({ where: [['at', '==', 7]] })).toEqual(['014', '015'])
-    expect(await ids({ where: [['deletedAt', '>', 0]], orderBy: ['deletedAt', 'desc'] })).toEqual([
-      '400',
-      '300',
-      '200',
-      '100',
-    ])
-    expect(await ids({ orderBy: ['__name__', 'asc'], startAfter: '447' })).toEqual(['448', '449'])
-    const first = await documents.query({ collection, orderBy: ['at', 'desc'], limit: 3 })
-    expect(first.map(({ id }) => id)).toEqual(['449', '448', '447'])
-    expect(await ids({ orderBy: ['at', 'desc'], limit: 2, startAfter: first.at(-1) })).toEqual(['446', '445'])
-    expect(await ids({ where: [['syncedAt', '>', cloudTime(Date.now() + 60_000)]] })).toEqual([])
-    expect(await ids({ where: [['syncedAt', '>', cloudTime(Date.now() - 60_000)]] })).toHaveLength(450)
-  })
-
-  it('tell their listeners of the changes of others, and of an end of the permission', async () => {
-    const other = await standIn.client('ada@example.com')
-    const collection = `${home}/watched`
-    const seen: QuerySnapshot[] = []
-    const failed = vi.fn()
-    const since = cloudTime(Date.now() - 1000)
-    const stop = cloud.documents.watchQuery(
-      { collection, where: [['syncedAt', '>', since]], orderBy: ['syncedAt', 'asc'] },
-      (snapshot) => seen.push(snapshot),
-      failed,
-    )
-    await vi.waitFor(() => expect(seen).toHaveLength(1))
-    expect(seen[0]).toEqual({ documents: [], changes: [], fromCache: false, hasPendingWrites: false })
-    await other.documents.merge(`${collection}/x`, { title: 'from there', syncedAt: SERVER_TIME })
-    await vi.waitFor(() => expect(seen.at(-1)!.changes).toMatchObject([{ kind: 'added', document: { id: 'x' } }]))
-    await other.documents.delete(`${collection}/x`)
-    await vi.waitFor(() => expect(seen.at(-1)!.changes).toMatchObject([{ kind: 'removed' }]))
-    stop()
-
-    cloud.documents.watchDocument('users/someone-else', () => {}, failed)
-    await vi.waitFor(() => expect(failed.mock.lastCall).toMatchObject([{ code: 'permission-denied' }]))
-  })
-
-  it('keep what two devices add in transactions at once', async () => {
-    const other = await standIn.client('ada@example.com')
-    const path = `${home}/handoff/active`
-    const add = ({ documents }: Cloud) =>
-      documents.transaction(async (transaction) => {
-        const seq = Number((await transaction.read(path))?.fields.seq ?? 0) + 1
-        transaction.write({ kind: 'set', path, fields: { seq } })
-        return seq
-      })
-    expect((await Promise.all([add(cloud), add(other)])).toSorted()).toEqual([1, 2])
-    expect(standIn.fields(path)).toEqual({ seq: 2 })
-  })
+it('refuses what belongs to another account', async () => {
+  const { documents } = cloud
+  const refused = { code: 'permission-denied' }
+  await expect(documents.read('users/someone-else')).rejects.toMatchObject(refused)
+  await expect(documents.merge('users/someone-else', { a: 1 })).rejects.toMatchObject(refused)
+  const failed = vi.fn()
+  documents.watchDocument('users/someone-else', () => {}, failed)
+  await vi.waitFor(() => expect(failed.mock.lastCall).toMatchObject([refused]))
 })
 
 describe('a connection that died in sleep', () => {
