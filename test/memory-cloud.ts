@@ -15,6 +15,11 @@ import {
 
 type Listener = () => void
 
+/** Waits until nothing goes on any more between engines and their cloud in memory: it all runs in turns of the event loop. */
+export async function quiet(turns = 300): Promise<void> {
+  for (let turn = 0; turn < turns; turn++) await nextTurn()
+}
+
 const isMap = (value: unknown): value is CloudFields =>
   typeof value === 'object' && value !== null && !Array.isArray(value) && !(value instanceof CloudMarker)
 

@@ -56,6 +56,8 @@ export function syncDevice(cloud: MemoryCloud, userId = 'ann') {
 
   return {
     on,
+    /** What the parts of sync listen in. */
+    listening: { userId, cloud: connection, isCurrent: () => state.enabled },
     library,
     connection,
     told,

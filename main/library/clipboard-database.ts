@@ -127,6 +127,7 @@ export class ClipboardDatabase {
   readonly getMetadataByHash = this.on(reads.getMetadataByHash)
   readonly getItemsByIds = this.on(reads.getItemsByIds)
   readonly getListItem = this.on(reads.getListItem)
+  readonly getListItemByHash = this.on(reads.getListItemByHash)
   readonly getListItemsByIds = this.on(getListItemsByIds)
   readonly getRecentLightItems = this.on(reads.getRecentLightItems)
   readonly getQuickPasteItems = this.on(reads.getQuickPasteItems)
@@ -192,6 +193,7 @@ export class ClipboardDatabase {
 
   // Collections and their members
   readonly getCollections = this.on(collections.getCollections)
+  readonly listCollections = this.on(collections.listCollections)
   readonly createCollection = this.on(collections.createCollection)
   readonly createSmartCollection = this.on(collections.createSmartCollection)
   readonly updateSmartCollection = this.on(collections.updateSmartCollection)

@@ -251,6 +251,13 @@ export function createCloudDeletion(context: SyncContext): CloudDeletion {
     }
   }
 
+  /** Erased for good, a clip has no place in a collection any more: other devices would wait for it there. */
+  function forgetMemberships(hashes: ReadonlySet<string>): void {
+    for (const hash of hashes)
+      if (!library.hasItemWithHash(hash))
+        for (const id of library.collectionIdsForHash(hash)) void context.memberships.deleteMembership(id, hash)
+  }
+
   /** Files go before the document that names them: what a quit leaves over can be erased again. */
   async function purge(documents: CloudDocuments, userId: string, clips: readonly CloudClipboardDocument[]) {
     await Promise.all(
@@ -262,6 +269,7 @@ export function createCloudDeletion(context: SyncContext): CloudDeletion {
       await documents.writeAll(
         clips.slice(from, from + PURGE_BATCH).map(({ id }) => ({ kind: 'delete', path: `${clipsOf(userId)}/${id}` })),
       )
+    forgetMemberships(new Set(clips.map(({ hash }) => hash)))
   }
 
   return {

@@ -104,15 +104,13 @@ export interface CloudHistoryClear extends Pick<
 
 /** Collections, memberships, snippets or website rules: one kind of things that all devices of an account share. */
 export interface SharedKind {
+  /** Takes over what other devices changed, and sends up what never went. */
   startListening(listening: Listening): Unsubscribe
-  /** Sends up what was here before sync was; never rejects. */
-  backfill(userId: string): Promise<void>
 }
 export type CollectionSync = SharedKind & Pick<SyncEngine, 'pushCollectionConfig' | 'deleteCollectionConfig'>
 export type MembershipSync = SharedKind & Pick<SyncEngine, 'pushMembership' | 'deleteMembership'>
 export type SnippetSync = SharedKind & Pick<SyncEngine, 'pushSnippet' | 'deleteCloudSnippet'>
-export type CaptureRulesSync = Pick<SharedKind, 'startListening'> &
-  Pick<SyncEngine, 'pushCaptureRulesConfig' | 'isApplyingRemoteCaptureRules'>
+export type CaptureRulesSync = SharedKind & Pick<SyncEngine, 'pushCaptureRulesConfig' | 'isApplyingRemoteCaptureRules'>
 export type RetentionSync = Pick<SyncEngine, 'getAccountRetention' | 'pushRetentionConfig'>
 
 /** Clips on their way down. */

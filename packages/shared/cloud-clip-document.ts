@@ -46,7 +46,9 @@ export interface CloudClipboardDocument {
 }
 
 const text = (value: unknown): string => (typeof value === 'string' ? value : '')
-const time = (value: unknown): number => (typeof value === 'number' && Number.isFinite(value) && value > 0 ? value : 0)
+/** Epoch ms; 0 for whatever is no time. */
+export const knownTime = (value: unknown): number =>
+  typeof value === 'number' && Number.isFinite(value) && value > 0 ? value : 0
 const record = (value: unknown): Record<string, unknown> =>
   typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Record<string, unknown>) : {}
 
@@ -76,17 +78,17 @@ export function readClipDocument(
     hash: text(fields.hash),
     deviceId: text(fields.deviceId),
     deviceName: text(fields.deviceName),
-    createdAt: time(fields.createdAt),
-    updatedAt: time(fields.updatedAt),
-    contentEventAt: time(fields.contentEventAt),
+    createdAt: knownTime(fields.createdAt),
+    updatedAt: knownTime(fields.updatedAt),
+    contentEventAt: knownTime(fields.contentEventAt),
     storagePath: text(fields.storagePath) || null,
     enc: sealedTexts(fields.enc),
     e2eeKeyId: text(fields.e2eeKeyId) || null,
     ...((captureOrigin === 'screenshot' || captureOrigin === 'clipboard') && { captureOrigin }),
     // Deleted, though nobody knows when: that is still deleted.
-    deletedAt: deletedAt ? time(deletedAt) || now : null,
-    restoredAt: time(fields.restoredAt),
-    syncedAt: time(fields.syncedAt),
+    deletedAt: deletedAt ? knownTime(deletedAt) || now : null,
+    restoredAt: knownTime(fields.restoredAt),
+    syncedAt: knownTime(fields.syncedAt),
   }
 }
 

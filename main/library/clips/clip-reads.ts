@@ -121,6 +121,12 @@ export function getListItem(store: Store, id: string): ClipboardListItem | null 
   return row ? rowToListItem(store, row, collectionIdsForHash(store, row.hash)) : null
 }
 
+/** A live clip's card, without its content. */
+export function getListItemByHash(store: Store, hash: string): ClipboardListItem | null {
+  const row = store.get<{ id: string }>('SELECT id FROM clipboard_items WHERE hash = ? AND deleted_at IS NULL', hash)
+  return row ? getListItem(store, row.id) : null
+}
+
 export const hasItemWithHash = (store: Store, hash: string): boolean =>
   !!store.get('SELECT 1 FROM clipboard_items WHERE hash = ? AND deleted_at IS NULL', hash)
 

@@ -26,6 +26,10 @@ const toCollection = (row: CollectionRow): Collection => ({
   createdAt: row.created_at,
 })
 
+/** All collections without their counts, which take a look at the clips. */
+export const listCollections = (store: Store): Collection[] =>
+  store.all<CollectionRow>('SELECT * FROM collections ORDER BY sort_order').map(toCollection)
+
 export function getCollections(store: Store): Collection[] {
   const members = new Map(
     store
@@ -34,9 +38,8 @@ export function getCollections(store: Store): Collection[] {
       )
       .map(({ id, count }) => [id, count]),
   )
-  return store.all<CollectionRow>('SELECT * FROM collections ORDER BY sort_order').map((row) => {
-    const collection = toCollection(row)
-    if (collection.kind === 'manual') return { ...collection, itemCount: members.get(row.id) ?? 0 }
+  return listCollections(store).map((collection) => {
+    if (collection.kind === 'manual') return { ...collection, itemCount: members.get(collection.id) ?? 0 }
     if (collection.kind === 'smart' && collection.rules)
       return { ...collection, itemCount: countSmart(store, collection.rules) }
     return collection

@@ -72,10 +72,13 @@ type CloudMembership = Omit<CollectionMembership, 'sortOrder'> & { sortOrder?: n
 /** Memberships from the cloud whose collection has not arrived yet; the next start receives them again. */
 const waitingMemberships = memoryOf(() => new Map<string, CollectionMembership>())
 
-export function upsertMembershipFromCloud(store: Store, input: CloudMembership): void {
+/** Returns whether its collection is there, and the clip is in it now. */
+export function upsertMembershipFromCloud(store: Store, input: CloudMembership): boolean {
   const membership = { ...input, sortOrder: input.sortOrder ?? 0 }
-  if (store.get('SELECT 1 FROM collections WHERE id = ?', input.collectionId)) writeMembership(store, membership)
+  const isThere = !!store.get('SELECT 1 FROM collections WHERE id = ?', input.collectionId)
+  if (isThere) writeMembership(store, membership)
   else waitingMemberships(store).set(`${input.collectionId} ${input.hash}`, membership)
+  return isThere
 }
 
 export function addWaitingMemberships(store: Store, collectionId: string): void {

@@ -1,10 +1,11 @@
 import { CLIP_TYPES, type ClipboardItem, type ClipType, type ItemMetadata } from '../../../packages/shared/clip.ts'
-import type { Collection, SmartCollectionRule } from '../../../packages/shared/search-filters.ts'
+import type { Collection } from '../../../packages/shared/search-filters.ts'
 import { getAllItems } from '../clips/clip-reads.ts'
 import { insertClip, updateClip } from '../store/clip-table.ts'
 import { getCollections, insertCollection } from '../collections/collections.ts'
 import { resolveImageContent } from '../clips/image-files.ts'
 import { recordOf, textOf } from '../clips/metadata-values.ts'
+import { isSmartRule } from '../clips/smart-collections.ts'
 import { hasLiveCopy, isTrashed } from '../deletion/recently-deleted.ts'
 import { isRecoveryCodeClip } from '../clips/recovery-clip.ts'
 import { sealTexts } from '../store/sensitive-texts.ts'
@@ -60,20 +61,8 @@ function readCollection(value: unknown): Collection | null {
     isNumber(collection.sortOrder) &&
     isNumber(collection.createdAt) &&
     [undefined, 'manual', 'smart'].includes(collection.kind as undefined | string) &&
-    isRule(collection.rules)
+    isSmartRule(collection.rules)
   return fits ? (value as Collection) : null
-}
-
-function isRule(value: unknown): value is SmartCollectionRule | null | undefined {
-  if (value === null || value === undefined) return true
-  const rules = recordOf(value)
-  return (
-    typeof value === 'object' &&
-    !Array.isArray(value) &&
-    [rules.types, rules.sourceApps, rules.entityKinds].every(
-      (list) => list === undefined || (Array.isArray(list) && list.every(isText)),
-    )
-  )
 }
 
 /** Adds what an export holds and the library does not; answers how many clips were read. */
