@@ -2,23 +2,26 @@ import { vi } from 'vitest'
 import { getPendingPushes } from '../main/core/pending-operations.ts'
 import { getPullCursor } from '../main/core/sync-progress.ts'
 import { SERVER_TIME, type CloudFields } from '../main/sync/cloud/cloud.ts'
+import { createCaptureRulesSync } from '../main/sync/capture-rules-sync.ts'
 import { createClipPush } from '../main/sync/clip-push.ts'
 import { createCloudDeletion } from '../main/sync/cloud-deletion.ts'
 import { createCloudHistoryClear } from '../main/sync/cloud-history-clear.ts'
 import { createCloudPull } from '../main/sync/cloud-pull.ts'
+import { createCollectionSync } from '../main/sync/collection-sync.ts'
 import { createHistoryUpload } from '../main/sync/history-upload.ts'
 import { createLiveHandoff } from '../main/sync/live-handoff.ts'
+import { createMembershipSync } from '../main/sync/membership-sync.ts'
 import { createPendingFlush } from '../main/sync/pending-flush.ts'
+import { createRetentionSync } from '../main/sync/retention-sync.ts'
+import { createSnippetSync } from '../main/sync/snippet-sync.ts'
 import { createSyncLifecycle } from '../main/sync/sync-lifecycle.ts'
 import { textClip } from './library-fixture.ts'
 import type { MemoryCloud } from './memory-cloud.ts'
 import { syncDevice } from './sync-device.ts'
 
 const nothing = () => {}
-/** Collections and the like have tests of their own. */
-const quietKind = { startListening: () => nothing, backfill: async () => {} }
 
-/** One device with the sync of its clips: switched on by `enable`. */
+/** One device with all that syncs but files, accounts and keys: switched on by `enable`. */
 export function syncingDevice(cloud: MemoryCloud) {
   const base = syncDevice(cloud)
   const { context, connection, library, told, on } = base
@@ -44,10 +47,11 @@ export function syncingDevice(cloud: MemoryCloud) {
     handoff: createLiveHandoff(context),
     historyUpload: createHistoryUpload(context),
     pending: createPendingFlush(context),
-    collections: quietKind,
-    memberships: quietKind,
-    snippets: quietKind,
-    captureRules: quietKind,
+    collections: createCollectionSync(context),
+    memberships: createMembershipSync(context),
+    snippets: createSnippetSync(context),
+    captureRules: createCaptureRulesSync(context),
+    retention: createRetentionSync(context),
   })
   context.published.emitState({ enabled: false })
   const lifecycle = createSyncLifecycle(context)

@@ -75,22 +75,6 @@ export function markBackfillDone(userId: string, now = Date.now()): void {
   setCatchUpWatermark(userId, now)
 }
 
-export function isCollectionsBackfillDone(userId: string): boolean {
-  return isBackfillDone(`collections:${userId}`)
-}
-
-export function markCollectionsBackfillDone(userId: string, now = Date.now()): void {
-  done.set(`collections:${userId}`, now)
-}
-
-export function isMembershipsBackfillDone(userId: string): boolean {
-  return isBackfillDone(`memberships:${userId}`)
-}
-
-export function markMembershipsBackfillDone(userId: string, now = Date.now()): void {
-  done.set(`memberships:${userId}`, now)
-}
-
 /** At sign-out, for every account. */
 export function clearBackfill(): void {
   backfillStore.update({ done: {}, cursor: {}, catchUp: {} })

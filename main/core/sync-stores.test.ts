@@ -83,7 +83,7 @@ test('a finished backfill moves the catch-up on, and signing out forgets both', 
   progress.setCatchUpWatermark('ann', now + 50)
   progress.markBackfillDone('ann', now)
   expect([progress.getBackfillCursor('ann'), progress.getCatchUpWatermark('ann')]).toEqual([0, now + 50])
-  expect([progress.isBackfillDone('ann'), progress.isCollectionsBackfillDone('ann')]).toEqual([true, false])
+  expect(progress.isBackfillDone('ann')).toBe(true)
   progress.clearBackfill()
   expect([progress.isBackfillDone('ann'), progress.getCatchUpWatermark('ann')]).toEqual([false, null])
 })

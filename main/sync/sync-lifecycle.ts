@@ -52,11 +52,6 @@ export function createSyncLifecycle(context: SyncContext): SyncLifecycle {
     )
   }
 
-  async function backfillKinds(userId: string): Promise<void> {
-    await context.collections.backfill(userId)
-    await context.memberships.backfill(userId)
-  }
-
   async function uploadHistory(userId: string): Promise<void> {
     await context.historyUpload.backfillLocalHistory(userId)
     await context.historyUpload.catchUpLocalHistory(userId)
@@ -95,8 +90,6 @@ export function createSyncLifecycle(context: SyncContext): SyncLifecycle {
     published.emitState({ enabled: true, status: 'synced', error: null })
     context.pending.startPendingFlushLoop()
     void uploadHistory(uid)
-    void backfillKinds(uid)
-    void context.snippets.backfill(uid)
     if (context.held.key)
       encryption
         .encryptExistingPlaintextCloud(uid)
@@ -156,7 +149,6 @@ export function createSyncLifecycle(context: SyncContext): SyncLifecycle {
     attach(user.uid, cloud)
     context.pending.startPendingFlushLoop()
     void uploadHistory(user.uid)
-    void backfillKinds(user.uid)
   }
 
   /** A connection that slept may look alive and carry nothing: begins with a new one. */
