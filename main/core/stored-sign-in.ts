@@ -12,6 +12,8 @@ export interface StoredAuth {
 }
 
 export interface StoredSignIn {
+  /** A credential is there, but the system's secret storage does not open it at the moment. */
+  isLocked(): boolean
   getStoredAuth(): StoredAuth | null
   setStoredAuth(auth: StoredAuth): void
   clearStoredAuth(): void
@@ -33,6 +35,10 @@ export function createStoredSignIn(secrets: Secrets): StoredSignIn {
   }
 
   return {
+    isLocked() {
+      const token = store.read().auth?.refreshToken
+      return !current && !!token && unsealCredential(secrets, token) === null
+    },
     getStoredAuth() {
       if (current) return { ...current }
       const { auth } = store.read()

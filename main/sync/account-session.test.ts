@@ -30,7 +30,7 @@ afterEach(async () => {
 const endAll = () => Promise.all(sessions.splice(0).map((session) => session.cloud?.close()))
 
 /** One run of the program on this device; the steps that it asks of the engine and of encryption are noted in order. */
-async function run({ standIn = cloud.address } = {}) {
+async function run({ hasKeyring = true } = {}) {
   const steps: string[] = []
   let state = SIGNED_OUT_STATE
   const published: PublishedState = {
@@ -50,7 +50,7 @@ async function run({ standIn = cloud.address } = {}) {
       },
     )
   const { secrets } = createMemoryDesktop({ secretKey })
-  await secrets.open()
+  if (hasKeyring) await secrets.open()
   const context = {
     secrets,
     published,
@@ -58,9 +58,9 @@ async function run({ standIn = cloud.address } = {}) {
     encryption: noting({ unlockPasswordWrapper: false }),
     callbacks: () => noting(),
   } as unknown as SyncContext
-  const session = createAccountSession(context, { configuration: STAND_IN_BACKEND, standIn })
+  const session = createAccountSession(context, { configuration: STAND_IN_BACKEND, standIn: cloud.address })
   sessions.push(session)
-  return { session, steps, state: () => state }
+  return { session, steps, state: () => state, unlock: () => secrets.open() }
 }
 
 describe('signing in and out', () => {
@@ -198,6 +198,15 @@ describe('the next run', () => {
     expect(await (await run()).session.restoreAccount()).toBeNull()
   })
 
+  it('waits for a locked keyring, and says so', async () => {
+    const { session, state, unlock } = await run({ hasKeyring: false })
+    await session.restoreAccount()
+    expect(state()).toMatchObject({ userId: null, error: 'Unlock your keyring, or sign in again.' })
+    await unlock()
+    await session.refreshRestoredSession()
+    expect(state()).toMatchObject({ email: EMAIL, error: null })
+  })
+
   it('leaves a sign-out that happens during a refresh the last word', async () => {
     const { session, state } = await run()
     await session.restoreAccount()
@@ -206,6 +215,15 @@ describe('the next run', () => {
     await session.refreshRestoredSession()
     expect([session.user, state()]).toEqual([null, SIGNED_OUT_STATE])
   })
+})
+
+it('says why the next run asks to sign in again where no keyring keeps the credential', async () => {
+  await (await run({ hasKeyring: false })).session.signUp(EMAIL, PASSWORD)
+  await endAll()
+  const { session, state } = await run({ hasKeyring: false })
+  await session.restoreAccount()
+  expect(state().error).toContain('no keyring')
+  expect(await (await run()).session.restoreAccount()).toBeNull()
 })
 
 it('loads nothing of the cloud for a device without an account', async () => {

@@ -70,10 +70,10 @@ export function createAccountSession(context: SessionContext, { configuration, s
     }
   }
 
-  function follow({ hasEnded, nextRefreshMs }: RestoreOutcome): void {
-    if (hasEnded) {
-      context.encryption.bindKeyTo(null)
-      published.emitState({ status: 'error', error: 'Your session has ended. Sign in again.' })
+  function follow({ ended, nextRefreshMs }: RestoreOutcome): void {
+    if (ended) {
+      if (!stored.getStoredAuth()) context.encryption.bindKeyTo(null)
+      published.emitState({ status: 'error', error: ended })
     }
     if (nextRefreshMs !== null) scheduleAuthRefresh(nextRefreshMs)
   }

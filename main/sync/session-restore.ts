@@ -12,8 +12,8 @@ const ANSWER_LIMIT_MS = 30_000
 export interface RestoreOutcome {
   nextRefreshMs: number | null
   restored: boolean
-  /** The cloud no longer takes the stored credential: only the user can sign in again. */
-  hasEnded?: boolean
+  /** Why only the user can sign in again, in words for the user. */
+  ended?: string
 }
 const NO_SESSION: RestoreOutcome = { nextRefreshMs: null, restored: false }
 export const RETRY_SESSION: RestoreOutcome = { nextRefreshMs: AUTH_REFRESH_RETRY_MS, restored: false }
@@ -65,7 +65,12 @@ export async function restoreSessionFromRefreshToken(
     }
   }
   const auth = stored.getStoredAuth()
-  if (!auth?.refreshToken || !apiKey) return NO_SESSION
+  if (!auth || !apiKey) return NO_SESSION
+  if (!auth.refreshToken) {
+    if (stored.isLocked()) return { ...NO_SESSION, ended: 'Unlock your keyring, or sign in again.' }
+    stored.clearStoredAuth()
+    return { ...NO_SESSION, ended: 'Sign in again: your system has no keyring that could keep you signed in.' }
+  }
   const isSuperseded = () => stored.getStoredAuth()?.refreshToken !== auth.refreshToken
 
   let response: Response
@@ -82,7 +87,7 @@ export async function restoreSessionFromRefreshToken(
   if (isSuperseded()) return NO_SESSION
   if (response.status === 400 || response.status === 401) {
     stored.clearStoredAuth()
-    return { ...NO_SESSION, hasEnded: true }
+    return { ...NO_SESSION, ended: 'Your session has ended. Sign in again.' }
   }
   const answer = (response.ok && ((await response.json().catch(() => null)) as TokenAnswer | null)) || {}
   const { id_token: idToken, refresh_token: refreshToken = auth.refreshToken, expires_in: expiresIn } = answer

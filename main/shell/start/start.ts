@@ -230,8 +230,8 @@ function watchSystem({ desktop, shortcuts, syncEngine, updates }: CoreServices):
   const repair = () => void shortcuts.reregisterShortcutIfLost()
   const wake = () => {
     repair()
-    void secrets.refresh()
-    syncEngine.connectivityRestored()
+    // The account's credential may be readable only now.
+    void secrets.refresh().then(() => syncEngine.connectivityRestored())
     updates.requestBackgroundUpdateCheck()
   }
   screen.on('resume', wake)
