@@ -72,3 +72,120 @@ it('lets a device in with the recovery code, however it is typed, and brings it 
   await second.becomes('unlocked', { e2eePasswordOnly: false })
   await until(() => expect(second.texts()).toContain('wonder'))
 })
+
+/** The request that a locked device has made, as the unlocked one shows it. */
+const requestAt = async (device: Device, approval: string) => {
+  await until(() => expect(device.state().pendingDeviceApprovals).toMatchObject([{ approval }]))
+  return device.state().pendingDeviceApprovals[0]!
+}
+
+async function compareCodes(granting: Device, asking: Device): Promise<string> {
+  const { id } = await requestAt(granting, 'review')
+  expect(await granting.encryption.reviewDeviceRequest(id)).toEqual({ ok: true })
+  const { code } = await requestAt(granting, 'ready')
+  await until(() => expect(asking.state().handoffCode).toBe(code))
+  expect(await granting.encryption.approveDeviceRequest(id, code!)).toEqual({ ok: true })
+  await until(() => expect(asking.state().handoffConfirm).toEqual({ code }))
+  return code!
+}
+
+it('hands the key to a device after both users compared six digits', async () => {
+  const { device } = await firstDevice()
+  await device.copy('wonder')
+  const second = await lockedDevice()
+  await compareCodes(device, second)
+  expect(second.state().e2ee).toBe('locked')
+  expect(await second.encryption.confirmDeviceHandoff(true)).toEqual({ ok: true })
+  await second.becomes('unlocked', { enabled: true, handoffCode: null, handoffConfirm: null })
+  await until(() => expect(second.texts()).toContain('wonder'))
+  expect(second.encryption.exportSyncKey()).toEqual(device.encryption.exportSyncKey())
+  await until(() => expect(held()).not.toContain('deviceRequests'))
+})
+
+it('forgets a delivered key when the user says that the codes differed, and asks no more until told to', async () => {
+  const { device } = await firstDevice()
+  const second = await lockedDevice()
+  await compareCodes(device, second)
+  expect(await second.encryption.confirmDeviceHandoff(false)).toEqual({ ok: true })
+  await second.becomes('locked', { error: expect.stringContaining('declined') as string })
+  expect(await second.encryption.confirmDeviceHandoff(true)).toMatchObject({ ok: false })
+  await second.enable()
+  await until(() => expect(device.state().pendingDeviceApprovals).toEqual([]))
+  second.encryption.retryDeviceHandoff()
+  const { id } = await requestAt(device, 'review')
+  expect(await device.encryption.denyDeviceRequest(id)).toEqual({ ok: true })
+  await second.becomes('locked', { error: expect.stringContaining('declined') as string })
+})
+
+it('unlocks by the account’s password, which vouches for less than a person does', async () => {
+  const { device, recoveryCode } = await firstDevice()
+  const second = await lockedDevice()
+  expect(await second.encryption.unlockPasswordWrapper('ann', 'wrong')).toBe(false)
+  expect(await second.encryption.unlockPasswordWrapper('ann', 'correct horse')).toBe(true)
+  await second.enable()
+  await second.becomes('unlocked', { e2eePasswordOnly: true, enabled: true })
+  expect(second.encryption.exportSyncKey()).toBeNull()
+  expect(await second.encryption.rotateE2eeRecoveryCode()).toMatchObject({ ok: false, code: 'password-only' })
+  const third = await lockedDevice()
+  const { id } = await requestAt(device, 'review')
+  expect(second.state().pendingDeviceApprovals).toEqual([])
+  expect(await second.encryption.reviewDeviceRequest(id)).toMatchObject({ ok: false })
+  third.disable()
+
+  expect(await second.encryption.unlockE2ee(recoveryCode)).toEqual({ ok: true })
+  await second.becomes('unlocked', { e2eePasswordOnly: false })
+  expect(second.encryption.exportSyncKey()).not.toBeNull()
+})
+
+it('renews the recovery code and the password, each in its own time', async () => {
+  const { device, recoveryCode } = await firstDevice()
+  const locked = await lockedDevice()
+  expect(await locked.encryption.rotateE2eeRecoveryCode()).toEqual({
+    ok: false,
+    error: 'Unlock E2EE on this device first',
+  })
+  const rotated = await device.encryption.rotateE2eeRecoveryCode()
+  const renewed = device.state().e2eeRecoveryCode!
+  expect(rotated).toEqual({ ok: true, recoveryCode: renewed })
+  expect(device.texts().filter((text) => text === recoveryCode || text === renewed)).toEqual([renewed])
+  expect(await locked.encryption.unlockE2ee(recoveryCode)).toMatchObject({ ok: false })
+  expect(await locked.encryption.unlockE2ee(renewed)).toEqual({ ok: true })
+
+  Object.assign(device.connection.identity, { changePassword: async () => {} })
+  expect(await device.encryption.changeAccountPassword('correct horse', 'short')).toMatchObject({ ok: false })
+  expect(await device.encryption.changeAccountPassword('correct horse', 'battery staple')).toEqual({ ok: true })
+  const third = await lockedDevice()
+  expect(await third.encryption.unlockPasswordWrapper('ann', 'correct horse')).toBe(false)
+  expect(await third.encryption.unlockPasswordWrapper('ann', 'battery staple')).toBe(true)
+})
+
+it('turns off and on again for all devices, and no clip is lost', async () => {
+  const { device } = await firstDevice()
+  await device.copy('wonder')
+  const second = await lockedDevice()
+  await compareCodes(device, second)
+  await second.encryption.confirmDeviceHandoff(true)
+  await until(() => expect(second.texts()).toContain('wonder'))
+  await second.copy('a pinned one', { isPinned: true })
+  await until(() => expect(device.texts()).toContain('a pinned one'))
+
+  expect(await device.encryption.disableE2ee()).toEqual({ ok: true })
+  await device.becomes('off', { enabled: true })
+  await second.becomes('locked', { e2eeBlocked: 'keywrap-removed', enabled: false })
+  await second.copy('copied while blocked')
+  await until(() => expect(held()).toContain('"content":"wonder"'))
+  expect(held()).not.toContain('copied while blocked')
+  expect(await second.encryption.continueWithoutEncryption()).toEqual({ ok: true })
+  await second.becomes('off', { enabled: true })
+  await until(() => expect(second.texts()).toEqual(expect.arrayContaining(['wonder', 'a pinned one'])))
+  await until(() => expect(device.texts()).toContain('copied while blocked'))
+
+  await device.encryption.setupE2ee()
+  await device.becomes('unlocked')
+  expect(cloud.fields('users/ann/e2e/disabled')).toBeUndefined()
+  await second.becomes('locked', { e2eeBlocked: null })
+  expect(held()).not.toMatch(/wonder|pinned one|blocked/)
+  expect(await second.encryption.unlockE2ee(device.state().e2eeRecoveryCode!)).toEqual({ ok: true })
+  await second.becomes('unlocked', { enabled: true })
+  expect(second.texts()).toEqual(expect.arrayContaining(['wonder', 'a pinned one', 'copied while blocked']))
+})
