@@ -2,6 +2,8 @@ import { afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { encryptedDevice } from '../../test/encrypted-device.ts'
 import { MemoryCloud } from '../../test/memory-cloud.ts'
 import { until } from '../../test/syncing-device.ts'
+import { buildQrGrantDoc, buildQrRequestDoc, checkQrRequest, openQrGrantDoc } from './linking/qr-link.ts'
+import { generateHandoffKeypair } from './linking/x25519.ts'
 
 type Device = ReturnType<typeof encryptedDevice>
 
@@ -188,4 +190,70 @@ it('turns off and on again for all devices, and no clip is lost', async () => {
   expect(await second.encryption.unlockE2ee(device.state().e2eeRecoveryCode!)).toEqual({ ok: true })
   await second.becomes('unlocked', { enabled: true })
   expect(second.texts()).toEqual(expect.arrayContaining(['wonder', 'a pinned one', 'copied while blocked']))
+})
+
+it('keeps what a device copied that was away while encryption went off and on again', async () => {
+  const { device, recoveryCode } = await firstDevice()
+  await device.copy('wonder')
+  const second = await lockedDevice()
+  await second.encryption.unlockE2ee(recoveryCode)
+  await until(() => expect(second.texts()).toContain('wonder'))
+  second.connection.isOffline = true
+  const offline = Array.from({ length: 30 }, (_, i) => `offline ${i}`)
+  for (const text of offline) await second.copy(text)
+
+  await device.encryption.disableE2ee()
+  await device.becomes('off', { enabled: true })
+  await until(() => expect(held()).toContain('"content":"wonder"'))
+  await device.encryption.setupE2ee()
+  second.connection.goOnline()
+  await second.becomes('locked', { e2eeBlocked: 'key-replaced' })
+  expect(held()).not.toMatch(/wonder|offline/)
+  expect(await second.encryption.unlockE2ee(recoveryCode)).toMatchObject({ ok: false })
+  expect(await second.encryption.unlockE2ee(device.state().e2eeRecoveryCode!)).toEqual({ ok: true })
+  await second.becomes('unlocked', { enabled: true })
+  for (const one of [device, second])
+    await until(() => expect(one.texts()).toEqual(expect.arrayContaining([...offline, 'wonder'])))
+  expect(held()).not.toMatch(/wonder|offline/)
+})
+
+it('hands the key on by QR code, whichever device shows it', async () => {
+  const { device } = await firstDevice()
+  const exported = device.encryption.exportSyncKey()!
+  const key = Buffer.from(exported.key, 'base64')
+  const { documents } = device.connection
+  /** What a phone reads in a code. */
+  const scan = (url: string) => {
+    const read = new URLSearchParams(url.split('#')[1])
+    const bytes = (name: string) => Buffer.from(read.get(name)!, 'base64url')
+    return { mode: read.get('m') as 'g' | 'r', sessionId: read.get('s')!, secret: bytes('n'), shown: bytes('k') }
+  }
+
+  // A locked computer shows the code, a phone with the key scans it.
+  const second = await lockedDevice()
+  const started = await second.on(() => second.encryption.qrLink.startRequest())
+  const requested = scan((started as { url: string }).url)
+  const request = await documents.read(`users/ann/deviceRequests/${requested.sessionId}`)
+  expect(checkQrRequest(requested, request!.fields, Date.now(), requested.shown)).toMatchObject({ ok: true })
+  const grant = buildQrGrantDoc(requested, requested.shown, { key, keyId: exported.keyId, userId: 'ann' })
+  await documents.set(`users/ann/deviceKeys/${requested.sessionId}`, grant)
+  await second.becomes('unlocked', { enabled: true, e2eePasswordOnly: false })
+  expect(second.encryption.qrLink.getState()).toMatchObject({ phase: 'done' })
+
+  // An unlocked computer shows the code, a phone without the key scans it.
+  const offered = await second.on(() => second.encryption.qrLink.startGrant())
+  const granted = scan((offered as { url: string }).url)
+  const phone = generateHandoffKeypair()
+  const asking = buildQrRequestDoc(granted, phone.publicKey, 'Phone', 'android')
+  await documents.set(`users/ann/deviceRequests/${granted.sessionId}`, asking)
+  await until(() =>
+    expect(second.encryption.qrLink.getState()).toMatchObject({ phase: 'confirm', deviceName: 'Phone' }),
+  )
+  expect(device.state().pendingDeviceApprovals).toEqual([])
+  expect(await second.on(() => second.encryption.qrLink.approve())).toEqual({ ok: true })
+  const answer = await documents.read(`users/ann/deviceKeys/${granted.sessionId}`)
+  expect(openQrGrantDoc(granted, phone.privateKey, answer!.fields, 'ann', granted.shown)).toMatchObject({
+    status: 'granted',
+    key,
+  })
 })

@@ -1,6 +1,24 @@
 import type { DocumentSnapshot, Unsubscribe } from './cloud/cloud.ts'
-import { getClearSeen, getPullCursor, setClearSeen } from '../core/sync-progress.ts'
+import { getPendingPushes } from '../core/pending-operations.ts'
+import { catchUpSince, getClearSeen, getPullCursor, setClearSeen } from '../core/sync-progress.ts'
+import type { ClipboardDatabase } from '../library/clipboard-database.ts'
+import type { PlaceInHistory } from '../library/clips/clip-reads.ts'
 import type { Listening, SyncContext } from './sync-context.ts'
+
+const PAGE = 40
+
+/** Clips that may never have reached the account: they were no part of what was wiped, and exist only here. */
+function unsentClips(library: ClipboardDatabase, userId: string): Set<string> {
+  const ids = new Set(getPendingPushes(userId))
+  const since = catchUpSince(userId)
+  for (let place: PlaceInHistory = { at: Number.MAX_SAFE_INTEGER }; ;) {
+    const page = library.getItemsCreatedSince(since, place, PAGE)
+    for (const { id } of page) ids.add(id)
+    const last = page.at(-1)
+    if (!last) return ids
+    place = { at: last.createdAt, id: last.id }
+  }
+}
 
 /**
  * Follows another device that wiped the account's history. What was used after that stays, and a device that joins the
@@ -22,7 +40,7 @@ export function watchHistoryClear(
     setClearSeen(userId, clearedAt)
     if (isOld) return
     try {
-      await library.clearHistoryKeepingPinned(clearedAt)
+      await library.clearHistoryKeepingPinned(clearedAt, unsentClips(library, userId))
       callbacks().remoteRefresh()
       console.log(`[sync] applied remote history clear (${new Date(clearedAt).toISOString()})`)
     } catch (error) {

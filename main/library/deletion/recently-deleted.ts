@@ -243,13 +243,17 @@ export const purgeDeletedByHash = (store: Store, hash: string): string[] =>
 
 /**
  * The account's history was wiped: everything goes that is not kept on purpose, the bin included. What was used after
- * `until` stays.
+ * `until` stays, and so do the clips of `spared`.
  */
-export async function clearHistoryKeepingPinned(store: Store, until = lastUse(store)): Promise<string[]> {
+export async function clearHistoryKeepingPinned(
+  store: Store,
+  until = lastUse(store),
+  spared: ReadonlySet<string> = new Set(),
+): Promise<string[]> {
   const end = endOfBin(store)
   function* everyId() {
     const live = yield* readLiveClipFlags(store)
-    return [...live.map(({ id }) => id), ...(yield* binIds(store, end))]
+    return [...live.map(({ id }) => id), ...(yield* binIds(store, end))].filter((id) => !spared.has(id))
   }
   const erased = await changeInBulk(store, 'wipe', { until }, everyId())
   return erased.map(({ id }) => id)
