@@ -57,7 +57,11 @@ const products = [
       await Promise.all([
         build({
           ...common,
-          entryPoints: { core: at('main/start.ts'), 'embedding-worker': at('main/workers/embedding-worker.ts') },
+          entryPoints: {
+            core: at('main/start.ts'),
+            'database-worker': at('main/library/store/database-worker.js'),
+            'embedding-worker': at('main/workers/embedding-worker.ts'),
+          },
           platform: 'node',
           target: 'node20',
           format: 'esm',

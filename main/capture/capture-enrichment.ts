@@ -5,7 +5,6 @@ import { entityKindList } from '../../packages/shared/entities.ts'
 import { inferUrlPageTitleFromBrowserContext } from '../../packages/shared/page-titles.ts'
 import { detectProvenance } from '../../packages/shared/provenance.ts'
 import { videoLinkThumbnailUrl } from '../../packages/shared/youtube-links.ts'
-import { buildHeuristicSearchContext } from '../library/clips/search-context.ts'
 import { addToClip, isPresent, type CaptureContext } from './capture-context.ts'
 import { enrichFileClip } from './files/file-clips.ts'
 import { takeSnapshots } from './file-transfers.ts'
@@ -168,23 +167,12 @@ async function findSource(context: EnrichmentContext, capture: StoredCapture): P
     ...(sourceUrl && { sourceUrl }),
     ...(windowTitle && { sourceWindowTitle: windowTitle }),
   }
-  const { pageTitle, searchContext } = stored.metadata
+  const { pageTitle } = stored.metadata
   if (clip.type === 'url' && !(typeof pageTitle === 'string' && pageTitle.trim())) {
     const title = inferUrlPageTitleFromBrowserContext(clip.content, windowTitle, sourceUrl, appName)
     if (title) found.pageTitle = title
   }
-  if (provenance) {
-    found.provenance = provenance
-    // A context that the cloud wrote for an older copy of the same text says more than ours.
-    if (searchContext?.source !== 'cloud-ai') {
-      const metadata = { ...stored.metadata, ...found }
-      found.searchContext = buildHeuristicSearchContext({
-        ...stored,
-        metadata,
-        sourceApp: appName ?? stored.sourceApp,
-      })
-    }
-  }
+  if (provenance) found.provenance = provenance
   const enriched = context.database.enrichSource(id, appName, found)
   if (enriched) context.tell('onCapture', enriched, true)
   return false

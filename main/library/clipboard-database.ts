@@ -31,6 +31,7 @@ import * as bin from './deletion/recently-deleted.ts'
 import * as retention from './deletion/retention.ts'
 import * as preparation from './clips/row-preparation.ts'
 import { listPendingMemberships, prependPendingMembershipGhosts } from './collections/pending-members.ts'
+import { reopenRepair } from './store/repairs.ts'
 import { migrate } from './store/schema.ts'
 import { search, smartSearch } from './search/search.ts'
 import { countSmart } from './clips/smart-collections.ts'
@@ -226,6 +227,7 @@ export class ClipboardDatabase {
   readonly exportData = this.on(historyFile.exportData)
   importData(data: historyFile.ExportData) {
     const read = historyFile.importData(this.store, data)
+    reopenRepair(this.store, 'provenance')
     this.prepareRows()
     return read
   }

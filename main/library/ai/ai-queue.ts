@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { isAiQuotaError } from './ai-complete.ts'
 
 /** After a refusal for asking too much, nothing is asked for this long. */
@@ -12,8 +13,8 @@ export function aiFailure(error: unknown): { message: string; isQuota: boolean }
 }
 
 export interface AiQueueWork {
-  /** Does what is to be done for one clip; "again" leaves it first in the queue. */
-  handle(id: string): Promise<'done' | 'again'>
+  /** Does what is to be done for one clip, unless that is nothing; "again" leaves it first in the queue. */
+  handle(id: string): Promise<'done' | 'nothing' | 'again'>
   canRun(): boolean
   /** Between two clips. */
   waitMs: number
@@ -90,7 +91,8 @@ export class AiQueue {
       else this.known.delete(id)
       this.finished++
       this.work.onChange?.()
-      await new Promise((resolve) => setTimeout(resolve, this.work.waitMs))
+      if (outcome === 'nothing') await nextTurn()
+      else await new Promise((resolve) => setTimeout(resolve, this.work.waitMs))
     }
     this.running = false
     this.work.onChange?.()

@@ -92,7 +92,7 @@ describe('search contexts', () => {
     })
     enricher.enqueue(id)
     await vi.advanceTimersByTimeAsync(1000)
-    expect(metadataOf(id).searchContext).toBeUndefined()
+    expect(metadataOf(id).searchContext).toMatchObject({ source: 'heuristic' })
   })
 
   it('are made of the text that a clip shows', () => {

@@ -1,6 +1,6 @@
 import type { ClipboardItem } from '../../../packages/shared/clip.ts'
 import { aiComplete } from './ai-complete.ts'
-import { aiFailure, AiQueue } from './ai-queue.ts'
+import { aiFailure, AiQueue, type AiQueueWork } from './ai-queue.ts'
 import type { ClipboardDatabase } from '../clipboard-database.ts'
 import { joinTexts, textOf } from '../clips/metadata-values.ts'
 import { parseEnrichResponse } from '../clips/search-context.ts'
@@ -76,12 +76,16 @@ export class SearchContextEnricher {
     this.queue?.resume()
   }
 
-  private async enrich(id: string, { database, onUpdated }: EnricherDeps, queue: AiQueue): Promise<'done' | 'again'> {
+  private async enrich(
+    id: string,
+    { database, onUpdated }: EnricherDeps,
+    queue: AiQueue,
+  ): ReturnType<AiQueueWork['handle']> {
     const clip = database.getItem(id)
-    if (!clip || database.isTrashed(id)) return 'done'
-    if (clip.metadata.sensitive || clip.metadata.searchContext?.source === 'cloud-ai') return 'done'
+    if (!clip || database.isTrashed(id)) return 'nothing'
+    if (clip.metadata.sensitive || clip.metadata.searchContext?.source === 'cloud-ai') return 'nothing'
     const text = clipTextForEnrich(clip)
-    if (!text.trim()) return 'done'
+    if (!text.trim()) return 'nothing'
     try {
       const instruction = hintsOf(clip)
       const reply = await aiComplete({

@@ -6,7 +6,11 @@ import { clipRow, updateClip, type ClipColumns, type StoredClip } from '../store
 import { mediaColumns, searchColumns } from './derived-columns.ts'
 import { removeImageFile, writeImageFromDataUrl } from './image-files.ts'
 import { forgetMovedTexts, openTexts, sealTexts, type ClipTexts } from '../store/sensitive-texts.ts'
+import { withSearchContext } from './search-context.ts'
 import type { Store } from '../store/store.ts'
+
+export const contextualMetadata = (row: StoredClip, { preview }: ClipTexts, metadata: ItemMetadata): ItemMetadata =>
+  withSearchContext({ type: row.type, preview, sourceApp: row.source_app, createdAt: row.created_at, metadata })
 
 /**
  * Stores a clip's metadata together with every column that follows from it. Marks of pictures and videos are only
@@ -16,9 +20,10 @@ export function storeMetadata(
   store: Store,
   row: StoredClip,
   texts: ClipTexts,
-  metadata: ItemMetadata,
+  found: ItemMetadata,
   others: Partial<ClipColumns> = {},
 ): StoredClip {
+  const metadata = contextualMetadata({ ...row, ...others }, texts, found)
   const content = row.type === 'image' ? '' : contentOf(store, row.id)
   const media = mediaColumns(row.type, content, texts, metadata)
   const sealed = sealTexts(store, texts, metadata)

@@ -6,6 +6,7 @@ import { updateClip } from '../store/clip-table.ts'
 import { mergeItemMetadata } from './clip-updates.ts'
 import { makeCardThumbnail } from './prepared-picture.ts'
 import { openTexts, sealTexts } from '../store/sensitive-texts.ts'
+import { reopenRepair, repairOnce } from '../store/repairs.ts'
 import { eachClip, inSlices } from '../store/slices.ts'
 import { memoryOf, type Store } from '../store/store.ts'
 
@@ -45,6 +46,7 @@ async function addThumbnail(store: Store, id: string): Promise<void> {
     if (!store.db.open) return
     // A failure is remembered, so that the next list does not try again; the next start does.
     mergeItemMetadata(store, id, thumbnail ? { thumbnail } : { thumbnailError: true }, false)
+    if (!thumbnail) reopenRepair(store, 'thumbnails')
     const card = getListItem(store, id)
     if (card) thumbnailWork(store).onMade?.(card)
   } catch (error) {
@@ -54,9 +56,10 @@ async function addThumbnail(store: Store, id: string): Promise<void> {
   }
 }
 
-/** Gives every picture without a thumbnail one more try; returns how many. */
+/** Gives every picture whose thumbnail failed since the last start one more try; returns how many. */
 export async function retryFailedThumbnails(store: Store): Promise<number> {
-  const cleared = (await inSlices(store, clearThumbnailErrors(store))) ?? 0
+  const pass = repairOnce(store, 'thumbnails', () => clearThumbnailErrors(store))
+  const cleared = (await inSlices(store, pass)) ?? 0
   if (cleared > 0) console.log(`[thumbnails] ${cleared} pictures get another try`)
   return cleared
 }

@@ -11,7 +11,6 @@ import type { Store } from '../store/store.ts'
 import { imageDir, offloadImageToDisk, removeImageFile } from './image-files.ts'
 import { normalizeImageMetadata } from './prepared-picture.ts'
 import { findSamePicture } from './same-picture.ts'
-import { buildHeuristicSearchContext } from './search-context.ts'
 import { upsertItem } from './upsert.ts'
 
 /** A copy of which everything that takes time is done: it can be stored at once, or discarded. */
@@ -50,8 +49,7 @@ async function sealAhead({ cipher }: Store, text: string): Promise<string> {
 type HashedClip = CapturedClip & { hash: string }
 
 function describe(clip: HashedClip, found: ItemMetadata = {}, sourceApp?: string) {
-  const described = { ...clip, sourceApp: sourceApp ?? null, metadata: { ...clip.metadata, ...found } }
-  return { ...described, metadata: { ...described.metadata, searchContext: buildHeuristicSearchContext(described) } }
+  return { ...clip, sourceApp, metadata: { ...clip.metadata, ...found } }
 }
 
 async function preparePicture(store: Store, clip: HashedClip): Promise<PreparedCopy> {

@@ -6,6 +6,7 @@ import { STORED_COLUMNS, updateClip, type StoredClip } from '../store/clip-table
 import { storeMetadata } from './clip-updates.ts'
 import { computeEntityKinds, deviceColumns, searchColumns } from './derived-columns.ts'
 import { MASK, openTexts, sealTexts } from '../store/sensitive-texts.ts'
+import { repairOnce } from '../store/repairs.ts'
 import { eachClip, startPass } from '../store/slices.ts'
 import type { Store } from '../store/store.ts'
 
@@ -69,22 +70,19 @@ function detectIn(store: Store, row: StoredClip, metadata: ItemMetadata): ItemMe
   return { ...(entities && { entities }), ...(color && { color }), entityKinds: entityKindList(entities, color) }
 }
 
-const SEALED = 'sensitive-texts'
-
-export const areTextsSealed = (store: Store): boolean =>
-  !!store.get('SELECT 1 FROM library_repairs WHERE name = ?', SEALED)
-
 /** Older versions left the titles and previews of sensitive clips in the clear. */
-export function scheduleSensitiveTextSealing(store: Store, now = Date.now()): void {
-  if (areTextsSealed(store)) return
-  startPass(store, '[sensitive-texts]', sealSensitiveTexts(store, now))
+export function scheduleSensitiveTextSealing(store: Store): void {
+  startPass(
+    store,
+    '[sensitive-texts]',
+    repairOnce(store, 'sensitive-texts', () => sealSensitiveTexts(store)),
+  )
 }
 
-function* sealSensitiveTexts(store: Store, now: number) {
+function* sealSensitiveTexts(store: Store): Generator<void, void> {
   for (const row of eachClip(store, `title <> '${MASK}'`)) {
     const clip = row && openTexts(store, row)
     if (row && clip?.metadata.sensitive === true) storeMetadata(store, row, clip, clip.metadata)
     yield
   }
-  store.run('INSERT OR REPLACE INTO library_repairs (name, done_at) VALUES (?, ?)', SEALED, now)
 }

@@ -1,4 +1,4 @@
-import type { ClipboardItem, SearchContext, SearchContextFacets } from '../../../packages/shared/clip.ts'
+import type { ClipboardItem, ItemMetadata, SearchContext, SearchContextFacets } from '../../../packages/shared/clip.ts'
 import { imageExifSearchText, looksLikeScreenshotSource } from '../../../packages/shared/image-exif.ts'
 import { WEEKDAYS } from '../../../packages/shared/mentioned-dates.ts'
 import { joinTexts, recordOf, textOf, textsOf } from './metadata-values.ts'
@@ -123,6 +123,17 @@ export function buildHeuristicSearchContext(clip: ContextualClip, now = Date.now
     ...(Object.keys(facets).length > 0 && { facets }),
   }
 }
+
+/** A clip's metadata with a context that fits the rest of it. What the cloud's model wrote stays. */
+export function withSearchContext(clip: ContextualClip): ItemMetadata {
+  const { searchContext } = clip.metadata
+  if (recordOf(searchContext).source === 'cloud-ai') return clip.metadata
+  const fitting = buildHeuristicSearchContext(clip)
+  return saysTheSame(searchContext, fitting) ? clip.metadata : { ...clip.metadata, searchContext: fitting }
+}
+
+const saysTheSame = (stored: unknown, context: SearchContext) =>
+  JSON.stringify({ ...recordOf(stored), generatedAt: context.generatedAt }) === JSON.stringify(context)
 
 /** The words of a context that a search may match. */
 export function searchContextText(context: unknown): string {

@@ -13,6 +13,7 @@ import { freeHash } from './picture-hashes.ts'
 import { findSamePicture } from './same-picture.ts'
 import { normalizeImageMetadata } from './prepared-picture.ts'
 import { recordOf, textOf } from './metadata-values.ts'
+import { withSearchContext } from './search-context.ts'
 import { forgetMovedTexts, openTexts, sealTexts } from '../store/sensitive-texts.ts'
 import type { Store } from '../store/store.ts'
 
@@ -92,11 +93,12 @@ const sameContent = (store: Store, { id, type, hash }: StoredClip, { content }: 
   content.length >= LONG_TEXT && computeClipHash(type, content) === hash ? content : contentOf(store, id)
 
 function insert(store: Store, clip: Incoming) {
+  const metadata = withSearchContext(clip)
   const row = {
     id: clip.id,
     type: clip.type,
     content: clip.isOffloaded ? '' : (clip.sealedContent ?? store.cipher.encrypt(clip.content)),
-    ...sealTexts(store, clip, clip.metadata),
+    ...sealTexts(store, clip, metadata),
     is_favorite: clip.isFavorite,
     is_pinned: clip.isPinned,
     copy_count: clip.copyCount,
@@ -104,9 +106,9 @@ function insert(store: Store, clip: Incoming) {
     created_at: clip.createdAt,
     updated_at: clip.updatedAt,
     hash: freeHash(store, clip),
-    ...mediaColumns(clip.type, clip.content, clip, clip.metadata),
-    ...searchColumns(clip.type, clip.content, clip.metadata),
-    ...deviceColumns(clip.metadata),
+    ...mediaColumns(clip.type, clip.content, clip, metadata),
+    ...searchColumns(clip.type, clip.content, metadata),
+    ...deviceColumns(metadata),
   }
   insertClip(store, row)
   return row

@@ -6,7 +6,7 @@ import { changedClips, changeInBulk, clipsWhere, isExact, UNPROTECTED } from './
 import { getItem } from '../clips/clip-reads.ts'
 import { eraseClips, type ErasedClip } from './erase-clips.ts'
 import { scheduleIndexUpkeep } from '../store/full-text-index.ts'
-import { areTextsSealed } from '../clips/row-preparation.ts'
+import { isRepaired } from '../store/repairs.ts'
 import { MASK, openTexts, type SealedTexts } from '../store/sensitive-texts.ts'
 import { inSlices } from '../store/slices.ts'
 import type { SqlValue, Store } from '../store/store.ts'
@@ -62,7 +62,9 @@ type BinRow = SealedTexts & { id: string; type: ClipType; hash: string; deleted_
 
 /** The bin, newest first, or a part of it. Only sensitive clips have to be unsealed. */
 export function listRecentlyDeletedLocal(store: Store, limit = -1, offset = 0): RecentlyDeletedItem[] {
-  const metadata = areTextsSealed(store) ? `CASE title WHEN '${MASK}' THEN metadata ELSE '' END` : 'metadata'
+  const metadata = isRepaired(store, 'sensitive-texts')
+    ? `CASE title WHEN '${MASK}' THEN metadata ELSE '' END`
+    : 'metadata'
   return store
     .all<BinRow>(
       `SELECT id, type, title, preview, ${metadata} AS metadata, hash, deleted_at FROM clipboard_items

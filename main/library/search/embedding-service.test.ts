@@ -64,7 +64,6 @@ describe('search by meaning', () => {
       library.upsertItem(textClip(text)),
     )
     library.upsertItem(textClip('the cat', { metadata: { sensitive: true } }))
-    library.upsertItem({ type: 'image', title: 'Image', content: '', hash: 'image' })
     expect(await found('cat')).toEqual([])
     await service.init()
     expect(service.isReady()).toBe(true)

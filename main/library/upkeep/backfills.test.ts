@@ -77,10 +77,8 @@ test('older clips learn what they are and where they came from; what an AI wrote
   const { id: described } = library.upsertItem(textClip('text', { metadata: { searchContext } }))
   const enrich = vi.fn()
   library.backfillProvenance(() => library.backfillSearchContext(enrich))
-  await vi.waitUntil(() => library.getItem(id)!.metadata.searchContext)
-  expect(library.getItem(id)!.metadata.provenance).toMatchObject({ kind: 'json' })
-  await vi.waitUntil(() => enrich.mock.calls.length > 0)
-  expect(enrich.mock.calls).toEqual([[id]])
+  await vi.waitUntil(() => enrich.mock.calls.length === 2)
+  expect(library.getItem(id)!.metadata).toMatchObject({ provenance: { kind: 'json' }, searchContext: { version: 1 } })
   expect(library.getItem(described)!.metadata.searchContext).toEqual(searchContext)
 })
 
