@@ -123,6 +123,19 @@ it('waits as long as a source sends, and no longer than it may be silent', async
   )
 })
 
+it('keeps files and folders that are named like its own', async () => {
+  const store = newStore({ now: () => Date.now() + 10_000 })
+  const [partial, zip] = [source('movie.partial'), source('a/transport.zip')]
+  source('b/transport.zip/inside')
+  const kept = [partial, zip, join(folder, 'sources/b/transport.zip')]
+  for (const [index, path] of kept.entries()) {
+    const asset = await store.prepareOne('clip', path, index)
+    expect(await store.cleanupPartials(5000)).toBe(0)
+    expect(await store.prepareOne('clip', path, index)).toMatchObject({ kind: asset.kind, sha256: asset.sha256 })
+    expect(asset.kind).toBe(index === 2 ? 'directory' : 'file')
+  }
+})
+
 async function archive(name: string, ...entries: Partial<TreeEntry>[]): Promise<string> {
   const path = join(folder, name)
   const whole = entries.map((entry) => ({ name: 'x', size: 0, mode: 0o100644, modifiedAt: new Date(), ...entry }))

@@ -5,6 +5,7 @@ import { basename, dirname, join, normalize } from 'node:path'
 import { Transform, type Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import type { FileTransfer, LocalAsset } from '../../../packages/shared/clip.ts'
+import { sha256File } from '../../core/file-hash.ts'
 import { isWithin, safeSegment } from '../../core/safe-segment.ts'
 import { logicalLimitError, scanTree, unpackArchive, zipArchive, type TreeLimits } from './folder-archive.ts'
 
@@ -16,6 +17,8 @@ const MAX_LOGICAL_BYTES = 5 * 1024 ** 3
 /** Marks what is still being written. */
 export const PARTIAL_SUFFIX = '.partial'
 const ARCHIVE_NAME = 'transport.zip'
+/** Holds a copied file whose own name would be taken for one of the store's. */
+const OWN_NAME_FOLDER = 'as-named'
 const CHUNK_BYTES = 1024 * 1024
 
 export interface AssetStoreOptions extends Partial<TreeLimits> {
@@ -52,6 +55,13 @@ interface Snapshot {
   sha256: string
 }
 
+/** The id and the name of a clip's `index`-th file: the same each time, so that it is recognised. */
+export function assetIdentity(clipId: string, sourcePath: string, index: number): { id: string; originalName: string } {
+  const originalName = (sourcePath && basename(normalize(sourcePath))) || `asset-${index + 1}`
+  const id = createHash('sha256').update([clipId, index, originalName].join('\0')).digest('hex').slice(0, 24)
+  return { id, originalName }
+}
+
 /** Capture and sync work on the same folders, each with a store of its own: work on one target is done once for both. */
 const running = new Map<string, Promise<unknown>>()
 
@@ -79,12 +89,6 @@ function meter(onBytes: (total: number) => void) {
     },
   })
   return { stream, result: () => ({ storedSize: bytes, sha256: hash.digest('hex') }) }
-}
-
-async function sha256Of(path: string): Promise<string> {
-  const hash = createHash('sha256')
-  for await (const chunk of createReadStream(path, { highWaterMark: CHUNK_BYTES })) hash.update(chunk)
-  return hash.digest('hex')
 }
 
 const isThere = (path: string) =>
@@ -119,14 +123,18 @@ export class AssetStore {
 
   /** Keeps the `index`-th source of a clip. A finished snapshot is used again. Rejects with an `AssetError`. */
   prepareOne(clipId: string, sourcePath: string, index: number): Promise<LocalAsset> {
-    const originalName = (sourcePath && basename(normalize(sourcePath))) || `asset-${index + 1}`
-    const id = createHash('sha256').update([clipId, index, originalName].join('\0')).digest('hex').slice(0, 24)
+    const { id, originalName } = assetIdentity(clipId, sourcePath, index)
     const folder = join(this.#clipFolder(this.#rootDir, clipId), id)
     return once(folder, async () => {
       try {
-        await mkdir(folder, { recursive: true, mode: 0o700 })
-        const filePath = join(folder, safeSegment(originalName, 'file'))
-        const snapshot = (await this.#finishedSnapshot(filePath)) ?? (await this.#takeSnapshot(sourcePath, filePath))
+        const name = safeSegment(originalName, 'file')
+        const isOwnName = name === ARCHIVE_NAME || name.endsWith(PARTIAL_SUFFIX)
+        const filePath = join(folder, isOwnName ? OWN_NAME_FOLDER : '', name)
+        const archivePath = join(folder, ARCHIVE_NAME)
+        await mkdir(dirname(filePath), { recursive: true, mode: 0o700 })
+        const snapshot =
+          (await this.#finishedSnapshot(filePath, archivePath)) ??
+          (await this.#takeSnapshot(sourcePath, filePath, archivePath))
         const { kind, path: snapshotPath, logicalSize, storedSize, sha256 } = snapshot
         return {
           id,
@@ -184,8 +192,10 @@ export class AssetStore {
     const sweep = async (folder: string): Promise<void> => {
       for (const entry of await readdir(folder, { withFileTypes: true }).catch(() => [])) {
         const path = join(folder, entry.name)
-        if (entry.isDirectory()) await sweep(path)
-        else if (entry.name.endsWith(PARTIAL_SUFFIX) && (await this.#removeOld(path, olderThanMs))) removed++
+        const holdsFinished = entry.name === OWN_NAME_FOLDER || path === this.#materializedRootDir
+        if (entry.isDirectory()) {
+          if (!holdsFinished) await sweep(path)
+        } else if (entry.name.endsWith(PARTIAL_SUFFIX) && (await this.#removeOld(path, olderThanMs))) removed++
       }
     }
     await sweep(this.#rootDir)
@@ -230,19 +240,18 @@ export class AssetStore {
     return folder
   }
 
-  async #finishedSnapshot(filePath: string): Promise<Snapshot | null> {
-    const archivePath = join(dirname(filePath), ARCHIVE_NAME)
+  async #finishedSnapshot(filePath: string, archivePath: string): Promise<Snapshot | null> {
     const path = (await isThere(filePath)) ? filePath : (await isThere(archivePath)) ? archivePath : null
     if (!path) return null
     const { size } = await stat(path)
     const kind = path === filePath ? 'file' : 'directory'
-    return { kind, path, logicalSize: size, storedSize: size, sha256: await sha256Of(path) }
+    return { kind, path, logicalSize: size, storedSize: size, sha256: await sha256File(path) }
   }
 
-  async #takeSnapshot(sourcePath: string, filePath: string): Promise<Snapshot> {
+  async #takeSnapshot(sourcePath: string, filePath: string, archivePath: string): Promise<Snapshot> {
     const source = await this.withReadTimeout('reading file metadata', () => lstat(sourcePath))
     if (source.isSymbolicLink()) throw new Error('symbolic links are not supported')
-    if (source.isDirectory()) return this.#archiveFolder(sourcePath, join(dirname(filePath), ARCHIVE_NAME))
+    if (source.isDirectory()) return this.#archiveFolder(sourcePath, archivePath)
     if (!source.isFile()) throw new Error('unsupported special file')
     const { maxLogicalBytes } = this.#limits
     if (source.size > maxLogicalBytes) throw logicalLimitError(maxLogicalBytes)

@@ -1,5 +1,3 @@
-import { createHash } from 'node:crypto'
-import { createReadStream } from 'node:fs'
 import type { FileHandle } from 'node:fs/promises'
 
 /** Fills the buffer from a place in a file; returns fewer bytes than fit only at the file's end. */
@@ -11,10 +9,4 @@ export async function readFully(file: FileHandle, buffer: Buffer, position: numb
     filled += bytesRead
   }
   return filled
-}
-
-export async function sha256File(path: string): Promise<string> {
-  const hash = createHash('sha256')
-  for await (const piece of createReadStream(path, { highWaterMark: 1024 * 1024 })) hash.update(piece)
-  return hash.digest('hex')
 }
