@@ -15,7 +15,7 @@ import {
 import { appFolders } from '../../platform/folders.ts'
 import type { DesktopWindow } from '../../platform/windows.ts'
 import { clipMediaUrlFor, localVideoPathExists, rememberClipMediaPath } from '../capture/sources/clip-media-scheme.ts'
-import { isImageFilePath } from '../capture/files/file-clips.ts'
+import { isImageFilePath, storedPaths } from '../capture/files/file-clips.ts'
 import { imageClipToTempFile } from '../capture/clipboard/paste-several.ts'
 import { encodePng } from '../core/pictures.ts'
 import type { CoreServices } from '../services/core-services.ts'
@@ -30,16 +30,6 @@ const isPath = (value: unknown): value is string => typeof value === 'string' &&
 
 function checkOpened(problem: string): void {
   if (problem) throw new Error(problem)
-}
-
-/** The paths that a file clip names, whether or not anything is there. */
-export function storedPaths({ content }: Pick<ClipboardItem, 'content'>): string[] {
-  try {
-    const paths: unknown = JSON.parse(content)
-    return Array.isArray(paths) ? paths.filter(isPath) : []
-  } catch {
-    return [] // Content from an older version names none.
-  }
 }
 
 async function dragIcon(path: string): Promise<Uint8Array | undefined> {

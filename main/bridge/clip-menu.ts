@@ -13,7 +13,7 @@ import { writeToClipboard } from '../capture/clipboard/write-clipboard.ts'
 import { getSettings } from '../core/settings-store.ts'
 import type { CoreServices } from '../services/core-services.ts'
 import type { RequestHandlers } from './bridge-transport.ts'
-import { storedPaths } from './clip-files.ts'
+import { storedPaths } from '../capture/files/file-clips.ts'
 import type { SettingsChanges } from '../services/settings-changes.ts'
 
 type Entry = MenuAction | Submenu

@@ -158,8 +158,7 @@ export function createClipWrite(context: SyncContext, reservations: Reservations
 
   /** Uploads a file clip's files; its document tells of them and holds no content. */
   async function placeFiles(clip: ClipboardItem, clipId: string, contentEventAt: number): Promise<ClipboardItem> {
-    const { files } = clip.metadata
-    const isUploaded = Array.isArray(files) && files.length > 0 && files.every((file) => file.storagePath)
+    const isUploaded = context.files.isUploaded(clip)
     if (!isUploaded)
       await context.files
         .publishFileClipStub(clip, clipId, contentEventAt)

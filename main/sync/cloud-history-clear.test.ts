@@ -20,7 +20,7 @@ beforeEach(() => {
   device = syncDevice(cloud)
   Object.assign(device.context, {
     deletion: createCloudDeletion(device.context),
-    files: { forgetAllFiles: vi.fn(async () => {}) },
+    files: { forgetTransfers: vi.fn(async () => {}) },
   })
   clear = createCloudHistoryClear(device.context)
   vi.spyOn(console, 'warn').mockReturnValue()

@@ -137,7 +137,7 @@ export function createCloudHistoryClear(context: SyncContext): CloudHistoryClear
       if (!cloud || !user) return
       try {
         await wipe(cloud.documents, user.uid)
-        await context.files.forgetAllFiles()
+        await context.files.forgetTransfers()
         await forgetUploads()
         const clearedAt = Date.now()
         setClearSeen(user.uid, clearedAt)

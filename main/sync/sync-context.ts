@@ -181,9 +181,10 @@ export interface FileSync extends Pick<
   publishFileClipStub(clip: ClipboardItem, clipId: string, contentEventAt: number): Promise<void>
   publishFileClipStubFailed(clip: ClipboardItem, clipId: string, reason: string): Promise<void>
   prepareFileAssets(clip: ClipboardItem, clipId: string): Promise<{ item: ClipboardItem; skipped: SkippedFile[] }>
-  /** Kept copies, downloads and transfers of one clip; never rejects. */
-  forgetFilesOf(clipId: string): Promise<void>
-  forgetAllFiles(): Promise<void>
+  /** Whether the account's cloud has each of the clip's files. */
+  isUploaded(clip: ClipboardItem): boolean
+  /** What has begun begins anew: the account's encryption has changed. */
+  forgetTransfers(): Promise<void>
 }
 
 /** The parts of sync as they know each other; each is made by the module of its name. */

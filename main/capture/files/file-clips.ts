@@ -1,6 +1,6 @@
 import { readdir, stat } from 'node:fs/promises'
 import { extname } from 'node:path'
-import type { CapturedClip, FileInfo, ItemMetadata } from '../../../packages/shared/clip.ts'
+import type { CapturedClip, ClipboardItem, FileInfo, ItemMetadata } from '../../../packages/shared/clip.ts'
 import { isVideoFileExtension } from '../../../packages/shared/clip-media.ts'
 import { systemTools, type Tools } from '../../core/processes.ts'
 import { documentPreview, mediaMetadata, videoPoster } from './media-previews.ts'
@@ -16,6 +16,16 @@ const MAX_FILE_INFOS = 20
 
 /** The last part of a path of any system. */
 export const fileNameOf = (path: string): string => path.split(/[\\/]/).pop() || path
+
+/** The paths that a file clip names, whether or not anything is there. */
+export function storedPaths({ content }: Pick<ClipboardItem, 'content'>): string[] {
+  try {
+    const paths: unknown = JSON.parse(content)
+    return Array.isArray(paths) ? paths.filter((path) => typeof path === 'string' && path !== '') : []
+  } catch {
+    return [] // Content from an older version or another device names none.
+  }
+}
 
 export const isImageFilePath = (path: string): boolean =>
   IMAGE_EXTENSIONS.has(path.slice(path.lastIndexOf('.') + 1).toLowerCase())

@@ -39,7 +39,11 @@ export function createServices(desktop: Desktop, bridge: Bridge, library: Clipbo
   const shortcuts = createGlobalShortcuts({ desktop, overlay })
   const pasteAutomation = createPasteAutomation({ desktop, events })
 
-  const assets = new AssetStore({ rootDir: join(appFolders().data, 'vellumate-assets') })
+  const { data } = appFolders()
+  const assets = new AssetStore({
+    rootDir: join(data, 'vellumate-assets'),
+    materializedRootDir: join(data, 'vellumate-files'),
+  })
   eraseFilesWithClips({ database: library, assetStore: assets })
   const clipboard = new SharedClipboard(desktop.clipboard)
   const cloud = {

@@ -66,8 +66,7 @@ it('takes nothing for a file that is none', async () => {
 
 it('notices bodies that end early, stop coming or never end', async () => {
   answer = (_request, response) => {
-    response.writeHead(200, { 'content-length': 10 }).write('half ')
-    setTimeout(() => response.destroy(), 20)
+    response.writeHead(200, { 'content-length': 10 }).write('half ', () => response.destroy())
   }
   await expect(fetchFile()).rejects.toThrow('download size mismatch (5 of 10 bytes)')
   expect(file()).toBe('half ')

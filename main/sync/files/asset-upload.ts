@@ -1,0 +1,202 @@
+import { rename, rm } from 'node:fs/promises'
+import { existsSync } from 'node:fs'
+import type { ClipboardItem, FileTransfer, LocalAsset } from '../../../packages/shared/clip.ts'
+import { assetIdentity, AssetError } from '../../capture/files/asset-store.ts'
+import { fileNameOf, storedPaths } from '../../capture/files/file-clips.ts'
+import { E2eeLockedWriteError } from '../../crypto/blocked-writes.ts'
+import { normalizeE2eeKeyId } from '../../crypto/envelopes.ts'
+import { clipsOf, keyFor, needsKey } from '../clip-documents.ts'
+import { CloudError, type Cloud } from '../cloud/cloud.ts'
+import type { FileSync, SkippedFile, SyncContext } from '../sync-context.ts'
+import { isConnectionLoss, shownText, toStorageRetryableError } from '../sync-errors.ts'
+import { assetsIn, guessMime, isUploaded, SEALED_IN_CHUNKS, type FileAsset } from './file-assets.ts'
+import { uploadFileToStorage } from './resumable-upload.ts'
+import { createRisingProgress, type Step } from './rising-progress.ts'
+import { chunkedEncryptedSize, encryptFileChunked, isSealedWith } from './sealed-file.ts'
+import type { TransferStore } from './transfer-store.ts'
+import { fileClipStubTotalBytes, type UploadProgress } from './upload-progress.ts'
+
+const GIB = 1024 ** 3
+const MIB = 1024 ** 2
+export const FILE_MAX_LOGICAL_BYTES = 5 * GIB
+const FILE_ARCHIVE_OVERHEAD_BYTES = 64 * MIB
+const FILE_CRYPTO_OVERHEAD_BYTES = MIB
+const archiveStoredMaxBytes = FILE_MAX_LOGICAL_BYTES + FILE_ARCHIVE_OVERHEAD_BYTES + FILE_CRYPTO_OVERHEAD_BYTES
+const encryptedStoredMaxBytes = FILE_MAX_LOGICAL_BYTES + FILE_CRYPTO_OVERHEAD_BYTES
+
+/** A file that stays behind while the others go up. */
+class FileRefusal extends Error {
+  constructor(
+    readonly size: number,
+    message: string,
+  ) {
+    super(message)
+  }
+}
+
+/** What the upload of one clip works with. */
+interface Upload {
+  cloud: Cloud
+  userId: string
+  clip: ClipboardItem
+  clipId: string
+  move: (size: number, step: Step, done: number, total: number) => void
+}
+
+function skipOf(path: string, index: number, error: unknown): { skipped: SkippedFile; transfer: FileTransfer } {
+  const reason = shownText(error, 'unreadable')
+  const name = fileNameOf(path)
+  const isTooLarge = error instanceof FileRefusal
+  const state = isTooLarge ? 'over-limit' : error instanceof AssetError ? error.assetStatus.state : 'failed'
+  return {
+    skipped: { name, size: isTooLarge ? error.size : 0, reason },
+    transfer: { assetId: `skipped-${index}`, name, state, error: reason, updatedAt: Date.now() },
+  }
+}
+
+/** Brings the files of clips into the account's cloud, sealed where the account is. */
+export function createAssetUpload(
+  context: SyncContext,
+  transfers: TransferStore,
+  progress: UploadProgress,
+): Pick<FileSync, 'prepareFileAssets'> {
+  const { assets, library, session, storageGate } = context
+
+  /** The copy that goes up: a sealed one of an earlier run is good for as long as the key is the same. */
+  async function sealedCopy({ clip, userId, move }: Upload, asset: LocalAsset): Promise<string | null> {
+    const key = keyFor(context, userId)
+    const sealedPath = `${asset.snapshotPath}.v2.enc`
+    if (key && (await isSealedWith(sealedPath, key, asset.storedSize))) return sealedPath
+    await rm(sealedPath, { force: true })
+    if (!key && needsKey(context, userId)) throw new E2eeLockedWriteError()
+    if (!key) return null
+    const partial = `${sealedPath}.partial`
+    await rm(partial, { force: true })
+    // An upload that has begun holds pieces of the old copy.
+    await transfers.remove(`${clip.id}:${asset.id}:upload`)
+    await encryptFileChunked(asset.snapshotPath, partial, key, undefined, (done, total) =>
+      move(asset.logicalSize, 'sealing', done, total),
+    )
+    await rename(partial, sealedPath)
+    return sealedPath
+  }
+
+  async function send(upload: Upload, asset: LocalAsset, localPath: string, storedSize: number, storagePath: string) {
+    const { cloud, clip, userId, move } = upload
+    const isSealed = localPath !== asset.snapshotPath
+    const metadata = {
+      ...(isSealed ? { e2eeKeyId: normalizeE2eeKeyId(context.held.keyId) } : { e2eeState: 'off' }),
+      assetKind: asset.kind,
+      logicalSize: String(asset.logicalSize),
+      sha256: asset.sha256,
+      cryptoVersion: isSealed ? SEALED_IN_CHUNKS : 'none',
+    }
+    const check = () => {
+      if (session.user?.uid !== userId || !library.isLive(clip.id))
+        throw new CloudError('canceled', 'The upload was cancelled.')
+    }
+    const identity = { clipId: clip.id, assetId: asset.id }
+    const onProgress = (done: number, total: number) => move(asset.logicalSize, 'sending', done, total)
+    try {
+      await uploadFileToStorage(
+        { cloud, transfers, check },
+        { localPath, storagePath, storedSize, metadata, identity, onProgress },
+      )
+    } catch (error) {
+      if (isConnectionLoss(error)) throw error
+      throw storageGate.recordFailure(error) === 'retryable' ? toStorageRetryableError(error) : error
+    }
+  }
+
+  async function uploadOne(upload: Upload, path: string, index: number): Promise<FileAsset> {
+    const { clip, clipId, userId } = upload
+    const { localAssets } = clip.metadata
+    const kept = Array.isArray(localAssets) ? localAssets : []
+    const asset =
+      kept.find((one) => one.sourcePath === path && one.status.state === 'ready' && existsSync(one.snapshotPath)) ??
+      (await assets.prepareOne(clip.id, path, index))
+    const { id, kind, originalName, logicalSize, sha256, archiveFormat } = asset
+    const isFolder = kind === 'directory'
+    if (logicalSize > FILE_MAX_LOGICAL_BYTES) throw new FileRefusal(logicalSize, 'over the per-file limit')
+    if (isFolder && asset.storedSize > archiveStoredMaxBytes)
+      throw new FileRefusal(asset.storedSize, 'folder archive overhead is too large')
+
+    const sealedPath = await sealedCopy(upload, asset)
+    const localPath = sealedPath ?? asset.snapshotPath
+    const storedSize = sealedPath ? chunkedEncryptedSize(asset.storedSize) : asset.storedSize
+    const limit = isFolder ? archiveStoredMaxBytes : sealedPath ? encryptedStoredMaxBytes : FILE_MAX_LOGICAL_BYTES
+    if (storedSize > limit) throw new FileRefusal(storedSize, 'stored payload is over the per-file limit')
+
+    const storagePath = `${clipsOf(userId)}/${clipId}/assets/${id}`
+    await send(upload, asset, localPath, storedSize, storagePath)
+    if (sealedPath) await rm(sealedPath, { force: true }).catch(() => {}) // The next sweep of the folder takes it.
+    return {
+      id,
+      name: originalName,
+      originalName,
+      kind,
+      size: logicalSize,
+      logicalSize,
+      storedSize,
+      mime: isFolder ? 'application/zip' : guessMime(originalName),
+      storagePath,
+      encrypted: sealedPath !== null,
+      ...(archiveFormat && { archiveFormat }),
+      sha256,
+      cryptoVersion: sealedPath ? SEALED_IN_CHUNKS : 'none',
+    }
+  }
+
+  return {
+    async prepareFileAssets(clip, clipId) {
+      const { cloud, user } = session
+      const sources = storedPaths(clip)
+      const isIdle = !cloud || !user || storageGate.isUnavailable() || sources.length === 0
+      if (isIdle || isUploaded(user.uid, clip)) return { item: clip, skipped: [] }
+
+      const total = fileClipStubTotalBytes(clip.metadata) ?? 0
+      const rising = createRisingProgress((loaded, all) => progress.emitUploadProgress(clip, loaded, all), total)
+      progress.emitUploadProgress(clip, 0, total)
+      const upload: Upload = { cloud, userId: user.uid, clip, clipId, move: rising.move }
+
+      const there = new Map(assetsIn(user.uid, clip.metadata).map((asset) => [asset.id, asset]))
+      const files: FileAsset[] = []
+      const failures: ReturnType<typeof skipOf>[] = []
+      for (const [index, path] of sources.entries()) {
+        try {
+          const known = there.get(assetIdentity(clip.id, path, index).id)
+          const asset = known ?? (await uploadOne(upload, path, index))
+          files.push(asset)
+          rising.finish(asset.logicalSize || asset.storedSize)
+          // What is there needs no second upload, whatever happens to the others.
+          if (!known && sources.length > 1) library.mergeItemMetadata(clip.id, { files: [...files] }, false)
+        } catch (error) {
+          const isLocked = error instanceof E2eeLockedWriteError
+          if (isLocked || isConnectionLoss(error)) {
+            progress.pause(clip, isLocked ? 'Waiting for encryption to be unlocked' : 'Waiting for a connection')
+            throw error
+          }
+          console.warn('[assets] a file stays behind:', (error as Error).message)
+          failures.push(skipOf(path, failures.length, error))
+        }
+      }
+
+      const available = files.map(({ id, name, storedSize }) => ({
+        assetId: id,
+        name,
+        state: 'available' as const,
+        loaded: storedSize,
+        total: storedSize,
+        updatedAt: Date.now(),
+      }))
+      const fileTransfers = [...available, ...failures.map(({ transfer }) => transfer)]
+      const changes = { transferPending: false, fileTransfers, ...(files.length > 0 && { files: [...files] }) }
+      library.mergeItemMetadata(clip.id, changes, false)
+      progress.end(clip, files.length > 0)
+      return {
+        item: { ...clip, metadata: { ...clip.metadata, ...changes } },
+        skipped: failures.map(({ skipped }) => skipped),
+      }
+    },
+  }
+}

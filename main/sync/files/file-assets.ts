@@ -1,0 +1,102 @@
+import { createHash } from 'node:crypto'
+import { posix } from 'node:path'
+import type { ClipboardItem, ItemMetadata } from '../../../packages/shared/clip.ts'
+import { assetIdentity } from '../../capture/files/asset-store.ts'
+import { storedPaths } from '../../capture/files/file-clips.ts'
+import { safeSegment } from '../../core/safe-segment.ts'
+
+/** One file of a clip in the cloud, as the clip's metadata lists it for all devices. */
+export type FileAsset = {
+  id: string
+  name: string
+  originalName: string
+  kind: 'file' | 'directory'
+  /** Bytes of the file, or of all files in the folder. */
+  size: number
+  logicalSize: number
+  /** Bytes of the stored object. */
+  storedSize: number
+  mime: string
+  storagePath: string
+  encrypted: boolean
+  archiveFormat?: 'zip'
+  /** Of the readable file, or of the folder's archive. */
+  sha256?: string
+  cryptoVersion: string
+}
+
+export const SEALED_IN_CHUNKS = 'chunked-aes-gcm-v2'
+
+const text = (value: unknown): string => (typeof value === 'string' ? value : '')
+const size = (value: unknown): number => (typeof value === 'number' && value > 0 && value < Infinity ? value : 0)
+
+/** The files that the cloud has of a clip. Other devices wrote the list: whatever has the wrong type counts as missing. */
+export function readFileAssets({ files }: ItemMetadata): FileAsset[] {
+  if (!Array.isArray(files)) return []
+  return files.flatMap((entry: Record<string, unknown> | null, index) => {
+    const storagePath = text(entry?.storagePath)
+    if (!entry || !storagePath) return []
+    const name = text(entry.name) || text(entry.originalName)
+    const sha256 = text(entry.sha256).toLowerCase()
+    return {
+      id: text(entry.id) || createHash('sha256').update(`${index}\0${storagePath}`).digest('hex').slice(0, 24),
+      name,
+      originalName: text(entry.originalName) || name,
+      kind: entry.kind === 'directory' ? ('directory' as const) : ('file' as const),
+      size: size(entry.size),
+      logicalSize: size(entry.logicalSize) || size(entry.size),
+      storedSize: size(entry.storedSize),
+      mime: text(entry.mime),
+      storagePath,
+      encrypted: entry.encrypted === true,
+      ...(sha256 && { sha256 }),
+      cryptoVersion: text(entry.cryptoVersion),
+    }
+  })
+}
+
+/** Those of a clip's files that lie in this account. */
+export const assetsIn = (userId: string, metadata: ItemMetadata): FileAsset[] =>
+  readFileAssets(metadata).filter(({ storagePath }) => storagePath.startsWith(`users/${userId}/`))
+
+/** Whether each file of a clip is in the account's cloud already. Paths of other devices say nothing here. */
+export function isUploaded(userId: string, clip: Pick<ClipboardItem, 'id' | 'content' | 'metadata'>): boolean {
+  const there = assetsIn(userId, clip.metadata)
+  const sources = storedPaths(clip)
+  if (there.length === 0) return false
+  const ids = new Set(there.map(({ id }) => id))
+  return (
+    there.length >= sources.length || sources.every((path, index) => ids.has(assetIdentity(clip.id, path, index).id))
+  )
+}
+
+/** A name from another device as one part of a path here. */
+export const managedFileName = (name: string): string => safeSegment(posix.basename(name), 'file')
+
+const MIME_TYPES: Record<string, string> = {
+  pdf: 'application/pdf',
+  png: 'image/png',
+  jpg: 'image/jpeg',
+  jpeg: 'image/jpeg',
+  gif: 'image/gif',
+  webp: 'image/webp',
+  svg: 'image/svg+xml',
+  txt: 'text/plain',
+  md: 'text/markdown',
+  json: 'application/json',
+  csv: 'text/csv',
+  zip: 'application/zip',
+  mov: 'video/quicktime',
+  mp4: 'video/mp4',
+  m4a: 'audio/mp4',
+  mp3: 'audio/mpeg',
+  doc: 'application/msword',
+  docx: 'application/vnd.openxmlformats-officedocument.wordprocessingml.document',
+  xls: 'application/vnd.ms-excel',
+  xlsx: 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet',
+}
+
+export function guessMime(name: string): string {
+  const extension = name.slice(name.lastIndexOf('.') + 1).toLowerCase()
+  return (Object.hasOwn(MIME_TYPES, extension) && MIME_TYPES[extension]) || 'application/octet-stream'
+}

@@ -1,0 +1,189 @@
+import { mkdir, rename, rm, stat } from 'node:fs/promises'
+import { basename, dirname, join } from 'node:path'
+import type { ClipboardItem } from '../../../packages/shared/clip.ts'
+import { appFolders } from '../../../platform/folders.ts'
+import { sha256File } from '../../core/file-hash.ts'
+import { safeSegment } from '../../core/safe-segment.ts'
+import { keyFor } from '../clip-documents.ts'
+import type { Cloud } from '../cloud/cloud.ts'
+import type { SyncContext } from '../sync-context.ts'
+import { shownText, StorageSkippedError } from '../sync-errors.ts'
+import { shouldEmitTransferProgress, streamHttpsToFile } from './download.ts'
+import { managedFileName, readFileAssets, SEALED_IN_CHUNKS, type FileAsset } from './file-assets.ts'
+import { localFiles, nothingKept, storePaths } from './local-files.ts'
+import { createRisingProgress, type Step } from './rising-progress.ts'
+import { decryptFileChunked, streamDecryptFile } from './sealed-file.ts'
+import type { TransferStore } from './transfer-store.ts'
+
+const RETRY_HINT_MS = 5000
+/** So little of so much is more likely an error page than a beginning. */
+const TINY_PARTIAL_BYTES = 10_000
+const LARGE_FILE_BYTES = 1_000_000
+
+type Move = (step: Step, done: number, total: number) => void
+
+const sizeOf = (path: string) =>
+  stat(path).then(
+    ({ size }) => size,
+    () => null,
+  )
+
+/** Asks the backend for a link that serves an object for a while. */
+export async function createDownloadUrl(cloud: Cloud, storagePath: string): Promise<{ url: string; size: number }> {
+  const answer = await cloud.call<{ url?: unknown; size?: unknown } | null>('createDownloadUrl', { storagePath })
+  if (typeof answer?.url !== 'string') throw new Error('download not authorized')
+  return { url: answer.url, size: Number(answer.size) || 0 }
+}
+
+/** A name for a work file, next to a file that may itself be called so. */
+const besides = (name: string, workName: string) =>
+  name.toLowerCase() === workName ? `vellumate-${workName}` : workName
+
+/** Brings the files of clips from the account's cloud: checked, readable, and under their own names. */
+export function createDownloads(context: SyncContext, transfers: TransferStore) {
+  const { session, assets } = context
+
+  /** Opens what was downloaded under a new name. Returns its hash. */
+  async function open(asset: FileAsset, sealed: string, plain: string, userId: string, move: Move): Promise<string> {
+    await rm(plain, { force: true })
+    if (!asset.encrypted) {
+      const hash = await sha256File(sealed)
+      await rename(sealed, plain)
+      return hash
+    }
+    const key = keyFor(context, userId)
+    if (!key) throw new StorageSkippedError('Unlock encrypted sync to open this file.')
+    if (asset.cryptoVersion === SEALED_IN_CHUNKS)
+      return (await decryptFileChunked(sealed, plain, key, (done, total) => move('opening', done, total))).sha256
+    await streamDecryptFile(sealed, plain, key)
+    return sha256File(plain)
+  }
+
+  async function fetchAsset(clipId: string, asset: FileAsset, target: string, move: Move): Promise<void> {
+    const { cloud, user } = session
+    if (!cloud || !user) throw new StorageSkippedError('Sign in to download this file.')
+    const folder = dirname(target)
+    const name = basename(target)
+    const partial = join(folder, besides(name, 'download.partial'))
+    const plain = join(folder, besides(name, 'plain.partial'))
+    const expected = asset.storedSize || asset.size
+
+    let offset = (await sizeOf(partial)) ?? 0
+    if (offset > 0 && expected > LARGE_FILE_BYTES && offset < TINY_PARTIAL_BYTES) {
+      console.info('[file-transfer] discarding tiny download partial', clipId, offset, expected)
+      await rm(partial, { force: true })
+      offset = 0
+    }
+    const id = `${clipId}:${asset.id}:download`
+    const { storagePath, sha256 } = asset
+    const known = await transfers.get(id)
+    const now = Date.now()
+    // Bytes of another object are no beginning of this one.
+    if (known && known.storagePath !== storagePath) {
+      await rm(partial, { force: true })
+      offset = 0
+    }
+    const about = { id, clipId, assetId: asset.id, direction: 'download', localPath: partial, storagePath } as const
+    const { attempts = 0, createdAt = now } = known ?? {}
+    const kept = { ...about, sha256, totalBytes: expected, attempts, createdAt, updatedAt: now }
+    await transfers.put({ ...kept, state: 'running', offset })
+
+    const link = await createDownloadUrl(cloud, storagePath).catch((error) => {
+      throw new StorageSkippedError(shownText(error, 'download not authorized'), { cause: error })
+    })
+    const total = link.size || expected
+    const fetchFrom = async (from: number) => {
+      // What is there whole is only opened.
+      if (total > 0 && from === total) return { size: from }
+      const options = { expectedTotal: total, onProgress: (done: number, all: number) => move('receiving', done, all) }
+      return streamHttpsToFile(link.url, partial, { ...options, offset: from > total && total > 0 ? 0 : from })
+    }
+    const openAndCheck = async () => {
+      const hash = await open(asset, partial, plain, user.uid, move)
+      if (sha256 && hash !== sha256) throw new Error('download hash verification failed')
+    }
+    console.info('[file-transfer] download start', clipId, name, offset, total)
+    try {
+      const { size } = await fetchFrom(offset)
+      await transfers.patch(id, { offset: size, totalBytes: total || size })
+      console.info('[file-transfer] download bytes', clipId, name, size, total)
+      await openAndCheck().catch(async (error) => {
+        if (error instanceof StorageSkippedError || isFullDisk(error)) throw error
+        // Nothing can be made of these bytes. Those of an earlier run may be the reason: once more from the start.
+        await rm(partial, { force: true })
+        if (offset === 0) throw error
+        await fetchFrom(0)
+        await openAndCheck().catch(async (again) => {
+          await rm(partial, { force: true })
+          throw again
+        })
+      })
+      await rename(plain, target)
+      await rm(partial, { force: true })
+      await transfers.patch(id, { state: 'complete', offset: total || size, error: undefined, retryAt: undefined })
+    } catch (error) {
+      await rm(plain, { force: true }).catch(() => {}) // The next try removes it first.
+      const message = shownText(error, 'download failed')
+      console.warn('[file-transfer] download failed', clipId, name, message)
+      const failed = { attempts: attempts + 1, retryAt: Date.now() + RETRY_HINT_MS, error: message }
+      await transfers.patch(id, { state: 'retrying', ...failed }).catch(() => {}) // Gone with its clip.
+      throw isFullDisk(error) ? new StorageSkippedError('There is not enough space on this disk.') : error
+    }
+  }
+
+  /** What lies at the target is one from before only if it is whole. */
+  async function isThere(asset: FileAsset, target: string): Promise<boolean> {
+    if ((await sizeOf(target)) === null) return false
+    if (!asset.sha256 || (await sha256File(target)) === asset.sha256) return true
+    await rm(target, { recursive: true, force: true })
+    return false
+  }
+
+  async function materializeAsset(clip: ClipboardItem, asset: FileAsset, move: Move): Promise<string> {
+    const folder = join(appFolders().data, 'vellumate-files', safeSegment(clip.id, 'clip'), managedFileName(asset.id))
+    await mkdir(folder, { recursive: true, mode: 0o700 })
+    const isFolder = asset.kind === 'directory'
+    const name = managedFileName(asset.originalName)
+    const target = join(folder, isFolder ? besides(name, 'transport.zip') : name)
+    if (!(await isThere(asset, target))) await fetchAsset(clip.id, asset, target, move)
+    return isFolder ? assets.extractDirectory(target, clip.id, asset.id, name) : target
+  }
+
+  /** Local paths of a clip's files, in the order in which they were copied. */
+  return async function materializeFileClipNow(clip: ClipboardItem): Promise<string[]> {
+    const remote = readFileAssets(clip.metadata)
+    const here = await localFiles(clip, context, Math.max(1, remote.length))
+    if (here) return here
+    if (remote.length === 0) throw nothingKept(clip)
+
+    const { fileProgress } = context.callbacks()
+    const tell = (more: object) => fileProgress({ id: clip.id, phase: 'download', loaded: 0, total: 0, ...more })
+    let last = { lastPct: -1, lastEmitAt: 0 }
+    const sizes = remote.map((asset) => asset.logicalSize || asset.storedSize)
+    const total = sizes.reduce((sum, size) => sum + size, 0)
+    const rising = createRisingProgress((loaded, all) => {
+      const now = Date.now()
+      const { emit, pct } = shouldEmitTransferProgress({ ...last, loaded, total: all, now })
+      // The end is told once everything is there.
+      if (!emit || loaded >= all) return
+      last = { lastPct: pct, lastEmitAt: now }
+      tell({ loaded, total: all })
+    }, total)
+    try {
+      const paths: string[] = []
+      for (const [index, asset] of remote.entries()) {
+        const size = sizes[index]!
+        paths.push(await materializeAsset(clip, asset, (step, done, all) => rising.move(size, step, done, all)))
+        rising.finish(size)
+      }
+      storePaths(context, clip.id, paths)
+      tell({ loaded: 1, total: 1, done: true })
+      return paths
+    } catch (error) {
+      tell({ clear: true })
+      throw error
+    }
+  }
+}
+
+const isFullDisk = (error: unknown) => (error as NodeJS.ErrnoException).code === 'ENOSPC'
