@@ -4,6 +4,7 @@ import { getSettings, updateSettings } from '../core/settings-store.ts'
 import type { CloudDocuments, CloudUser } from '../sync/cloud/cloud.ts'
 import type { SyncContext } from '../sync/sync-context.ts'
 import type { SyncKey } from './encryption.ts'
+import { newKeyId } from './envelopes.ts'
 import { KeyFile } from './key-file.ts'
 import type { Keywrap } from './keywrap.ts'
 import { RecordFile } from './record-file.ts'
@@ -34,6 +35,8 @@ export interface CryptoContext {
   readonly relabelRefused: Set<string>
   /** Rises whenever an account's trust record is cleared: work that began before must not bring it back. */
   trustGeneration: number
+  /** Marks this run of the program as the one that sets an account up. */
+  readonly setupToken: string
   /** The set-up under way; resolves when it has ended, either way. */
   setup: Promise<void> | null
   /** Stops sync until the account is as this device trusts it; `refused` is the key document that it did not. */
@@ -58,6 +61,7 @@ export function createCryptoContext(
     relabelRuns: new Set(),
     relabelRefused: new Set(),
     trustGeneration: 0,
+    setupToken: newKeyId(),
     setup: null,
   }
 }

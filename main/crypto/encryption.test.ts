@@ -1,71 +1,40 @@
 import { afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest'
-import { encryptedDevice } from '../../test/encrypted-device.ts'
-import { MemoryCloud } from '../../test/memory-cloud.ts'
+import { approvalAt, compareCodes, encryptedAccount } from '../../test/encrypted-device.ts'
 import { until } from '../../test/syncing-device.ts'
 import { buildQrGrantDoc, buildQrRequestDoc, checkQrRequest, openQrGrantDoc } from './linking/qr-link.ts'
 import { generateHandoffKeypair } from './linking/x25519.ts'
 
-type Device = ReturnType<typeof encryptedDevice>
-
-let cloud: MemoryCloud
-let devices: Device[]
+let account: ReturnType<typeof encryptedAccount>
 
 beforeAll(() => {
   for (const level of ['log', 'warn'] as const) vi.spyOn(console, level).mockImplementation(() => {})
 })
 beforeEach(() => {
-  cloud = new MemoryCloud()
-  devices = []
+  account = encryptedAccount()
 })
-afterEach(() => devices.forEach((device) => device.remove()))
-
-function newDevice(): Device {
-  const device = encryptedDevice(cloud)
-  devices.push(device)
-  return device
-}
-
-/** Everything that the cloud holds, as one text. */
-const held = () => JSON.stringify([...cloud.documents])
-
-/** The account's first device, with its recovery code. */
-async function firstDevice(): Promise<{ device: Device; recoveryCode: string }> {
-  const device = newDevice()
-  device.context.session.sessionPassword = 'correct horse'
-  device.context.encryption.isE2eeOptedOut = device.encryption.isE2eeOptedOut
-  await device.enable()
-  await device.becomes('unlocked')
-  return { device, recoveryCode: device.state().e2eeRecoveryCode! }
-}
-
-async function lockedDevice(): Promise<Device> {
-  const device = newDevice()
-  await device.enable()
-  await device.becomes('locked')
-  return device
-}
+afterEach(() => account.remove())
 
 it('sets encryption up by itself on the first device, and the cloud never reads a clip', async () => {
-  cloud.apply([
+  account.cloud.apply([
     { kind: 'set', path: 'users/ann/snippets/s1', fields: { id: 's1', trigger: ';wonder', body: 'wonder' } },
     { kind: 'set', path: 'users/ann/collections/g1', fields: { id: 'g1', name: 'wonders', rules: null } },
     { kind: 'set', path: 'users/ann/clipboard/c1', fields: { hash: 'h', content: 'wonder', createdAt: 5 } },
   ])
-  const { device, recoveryCode } = await firstDevice()
+  const { device, recoveryCode } = await account.first()
   expect(recoveryCode).toMatch(/^(\w{4}-){4}\w{4}$/)
   await device.copy('a wonder of the world')
   await until(() => expect(device.texts()).toContain('wonder'))
-  expect(held()).not.toMatch(/wonder/i)
+  expect(account.held()).not.toMatch(/wonder/i)
   // The code is kept at hand, and goes nowhere.
   expect(device.texts()).toContain(recoveryCode)
-  expect(held()).not.toContain(recoveryCode)
-  expect(cloud.fields('users/ann/e2e/setup')).toBeUndefined()
+  expect(account.held()).not.toContain(recoveryCode)
+  expect(account.cloud.fields('users/ann/e2e/setup')).toBeUndefined()
 })
 
 it('lets a device in with the recovery code, however it is typed, and brings it every clip', async () => {
-  const { device, recoveryCode } = await firstDevice()
+  const { device, recoveryCode } = await account.first()
   await device.copy('wonder')
-  const second = await lockedDevice()
+  const second = await account.locked()
   expect(await second.encryption.unlockE2ee('0000-0000-0000-0000-0000')).toEqual({
     ok: false,
     error: 'Wrong recovery code',
@@ -75,38 +44,22 @@ it('lets a device in with the recovery code, however it is typed, and brings it 
   await until(() => expect(second.texts()).toContain('wonder'))
 })
 
-/** The request that a locked device has made, as the unlocked one shows it. */
-const requestAt = async (device: Device, approval: string) => {
-  await until(() => expect(device.state().pendingDeviceApprovals).toMatchObject([{ approval }]))
-  return device.state().pendingDeviceApprovals[0]!
-}
-
-async function compareCodes(granting: Device, asking: Device): Promise<string> {
-  const { id } = await requestAt(granting, 'review')
-  expect(await granting.encryption.reviewDeviceRequest(id)).toEqual({ ok: true })
-  const { code } = await requestAt(granting, 'ready')
-  await until(() => expect(asking.state().handoffCode).toBe(code))
-  expect(await granting.encryption.approveDeviceRequest(id, code!)).toEqual({ ok: true })
-  await until(() => expect(asking.state().handoffConfirm).toEqual({ code }))
-  return code!
-}
-
 it('hands the key to a device after both users compared six digits', async () => {
-  const { device } = await firstDevice()
+  const { device } = await account.first()
   await device.copy('wonder')
-  const second = await lockedDevice()
+  const second = await account.locked()
   await compareCodes(device, second)
   expect(second.state().e2ee).toBe('locked')
   expect(await second.encryption.confirmDeviceHandoff(true)).toEqual({ ok: true })
   await second.becomes('unlocked', { enabled: true, handoffCode: null, handoffConfirm: null })
   await until(() => expect(second.texts()).toContain('wonder'))
   expect(second.encryption.exportSyncKey()).toEqual(device.encryption.exportSyncKey())
-  await until(() => expect(held()).not.toContain('deviceRequests'))
+  await until(() => expect(account.held()).not.toContain('deviceRequests'))
 })
 
 it('forgets a delivered key when the user says that the codes differed, and asks no more until told to', async () => {
-  const { device } = await firstDevice()
-  const second = await lockedDevice()
+  const { device } = await account.first()
+  const second = await account.locked()
   await compareCodes(device, second)
   expect(await second.encryption.confirmDeviceHandoff(false)).toEqual({ ok: true })
   await second.becomes('locked', { error: expect.stringContaining('declined') as string })
@@ -114,22 +67,22 @@ it('forgets a delivered key when the user says that the codes differed, and asks
   await second.enable()
   await until(() => expect(device.state().pendingDeviceApprovals).toEqual([]))
   second.encryption.retryDeviceHandoff()
-  const { id } = await requestAt(device, 'review')
+  const { id } = await approvalAt(device, 'review')
   expect(await device.encryption.denyDeviceRequest(id)).toEqual({ ok: true })
   await second.becomes('locked', { error: expect.stringContaining('declined') as string })
 })
 
 it('unlocks by the account’s password, which vouches for less than a person does', async () => {
-  const { device, recoveryCode } = await firstDevice()
-  const second = await lockedDevice()
+  const { device, recoveryCode } = await account.first()
+  const second = await account.locked()
   expect(await second.encryption.unlockPasswordWrapper('ann', 'wrong')).toBe(false)
   expect(await second.encryption.unlockPasswordWrapper('ann', 'correct horse')).toBe(true)
   await second.enable()
   await second.becomes('unlocked', { e2eePasswordOnly: true, enabled: true })
   expect(second.encryption.exportSyncKey()).toBeNull()
   expect(await second.encryption.rotateE2eeRecoveryCode()).toMatchObject({ ok: false, code: 'password-only' })
-  const third = await lockedDevice()
-  const { id } = await requestAt(device, 'review')
+  const third = await account.locked()
+  const { id } = await approvalAt(device, 'review')
   expect(second.state().pendingDeviceApprovals).toEqual([])
   expect(await second.encryption.reviewDeviceRequest(id)).toMatchObject({ ok: false })
   third.disable()
@@ -140,8 +93,8 @@ it('unlocks by the account’s password, which vouches for less than a person do
 })
 
 it('renews the recovery code and the password, each in its own time', async () => {
-  const { device, recoveryCode } = await firstDevice()
-  const locked = await lockedDevice()
+  const { device, recoveryCode } = await account.first()
+  const locked = await account.locked()
   expect(await locked.encryption.rotateE2eeRecoveryCode()).toEqual({
     ok: false,
     error: 'Unlock E2EE on this device first',
@@ -156,15 +109,15 @@ it('renews the recovery code and the password, each in its own time', async () =
   Object.assign(device.connection.identity, { changePassword: async () => {} })
   expect(await device.encryption.changeAccountPassword('correct horse', 'short')).toMatchObject({ ok: false })
   expect(await device.encryption.changeAccountPassword('correct horse', 'battery staple')).toEqual({ ok: true })
-  const third = await lockedDevice()
+  const third = await account.locked()
   expect(await third.encryption.unlockPasswordWrapper('ann', 'correct horse')).toBe(false)
   expect(await third.encryption.unlockPasswordWrapper('ann', 'battery staple')).toBe(true)
 })
 
 it('turns off and on again for all devices, and no clip is lost', async () => {
-  const { device } = await firstDevice()
+  const { device } = await account.first()
   await device.copy('wonder')
-  const second = await lockedDevice()
+  const second = await account.locked()
   await compareCodes(device, second)
   await second.encryption.confirmDeviceHandoff(true)
   await until(() => expect(second.texts()).toContain('wonder'))
@@ -175,8 +128,8 @@ it('turns off and on again for all devices, and no clip is lost', async () => {
   await device.becomes('off', { enabled: true })
   await second.becomes('locked', { e2eeBlocked: 'keywrap-removed', enabled: false })
   await second.copy('copied while blocked')
-  await until(() => expect(held()).toContain('"content":"wonder"'))
-  expect(held()).not.toContain('copied while blocked')
+  await until(() => expect(account.held()).toContain('"content":"wonder"'))
+  expect(account.held()).not.toContain('copied while blocked')
   expect(await second.encryption.continueWithoutEncryption()).toEqual({ ok: true })
   await second.becomes('off', { enabled: true })
   await until(() => expect(second.texts()).toEqual(expect.arrayContaining(['wonder', 'a pinned one'])))
@@ -184,18 +137,18 @@ it('turns off and on again for all devices, and no clip is lost', async () => {
 
   await device.encryption.setupE2ee()
   await device.becomes('unlocked')
-  expect(cloud.fields('users/ann/e2e/disabled')).toBeUndefined()
+  expect(account.cloud.fields('users/ann/e2e/disabled')).toBeUndefined()
   await second.becomes('locked', { e2eeBlocked: null })
-  expect(held()).not.toMatch(/wonder|pinned one|blocked/)
+  expect(account.held()).not.toMatch(/wonder|pinned one|blocked/)
   expect(await second.encryption.unlockE2ee(device.state().e2eeRecoveryCode!)).toEqual({ ok: true })
   await second.becomes('unlocked', { enabled: true })
   expect(second.texts()).toEqual(expect.arrayContaining(['wonder', 'a pinned one', 'copied while blocked']))
 })
 
 it('keeps what a device copied that was away while encryption went off and on again', async () => {
-  const { device, recoveryCode } = await firstDevice()
+  const { device, recoveryCode } = await account.first()
   await device.copy('wonder')
-  const second = await lockedDevice()
+  const second = await account.locked()
   await second.encryption.unlockE2ee(recoveryCode)
   await until(() => expect(second.texts()).toContain('wonder'))
   second.connection.isOffline = true
@@ -204,21 +157,21 @@ it('keeps what a device copied that was away while encryption went off and on ag
 
   await device.encryption.disableE2ee()
   await device.becomes('off', { enabled: true })
-  await until(() => expect(held()).toContain('"content":"wonder"'))
+  await until(() => expect(account.held()).toContain('"content":"wonder"'))
   await device.encryption.setupE2ee()
   second.connection.goOnline()
   await second.becomes('locked', { e2eeBlocked: 'key-replaced' })
-  expect(held()).not.toMatch(/wonder|offline/)
+  expect(account.held()).not.toMatch(/wonder|offline/)
   expect(await second.encryption.unlockE2ee(recoveryCode)).toMatchObject({ ok: false })
   expect(await second.encryption.unlockE2ee(device.state().e2eeRecoveryCode!)).toEqual({ ok: true })
   await second.becomes('unlocked', { enabled: true })
   for (const one of [device, second])
     await until(() => expect(one.texts()).toEqual(expect.arrayContaining([...offline, 'wonder'])))
-  expect(held()).not.toMatch(/wonder|offline/)
+  expect(account.held()).not.toMatch(/wonder|offline/)
 })
 
 it('hands the key on by QR code, whichever device shows it', async () => {
-  const { device } = await firstDevice()
+  const { device } = await account.first()
   const exported = device.encryption.exportSyncKey()!
   const key = Buffer.from(exported.key, 'base64')
   const { documents } = device.connection
@@ -230,7 +183,7 @@ it('hands the key on by QR code, whichever device shows it', async () => {
   }
 
   // A locked computer shows the code, a phone with the key scans it.
-  const second = await lockedDevice()
+  const second = await account.locked()
   const started = await second.on(() => second.encryption.qrLink.startRequest())
   const requested = scan((started as { url: string }).url)
   const request = await documents.read(`users/ann/deviceRequests/${requested.sessionId}`)

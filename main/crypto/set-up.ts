@@ -38,8 +38,7 @@ export async function setupE2ee(context: CryptoContext): Promise<{ recoveryCode:
 }
 
 async function setUp(context: CryptoContext, { userId, documents }: SignedIn): Promise<{ recoveryCode: string }> {
-  const { keyFile, trust, sync } = context
-  const token = newKeyId()
+  const { keyFile, trust, sync, setupToken: token } = context
   const expiresAt = Date.now() + LOCK_MS
   const read = async (transaction: CloudTransaction) => ({
     keywrap: (await transaction.read(keywrapPath(userId)))?.fields ?? null,
@@ -50,7 +49,7 @@ async function setUp(context: CryptoContext, { userId, documents }: SignedIn): P
   await documents.transaction(async (transaction) => {
     const { keywrap, lock } = await read(transaction)
     if (keywrap) throw new Error('E2EE is already set up on this account. Unlock it instead.')
-    // An own one counts as free: the answer to a first try was lost.
+    // An own one counts as free: the answer to an earlier try was lost.
     if (isLive(lock) && lock?.token !== token) throw new Error(IN_PROGRESS)
     const fields = { token, expiresAt: cloudTime(expiresAt), createdAt: SERVER_TIME }
     transaction.write({ kind: 'set', path: setupLockPath(userId), fields })

@@ -1,0 +1,76 @@
+import { afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest'
+import { encryptedAccount } from '../../test/encrypted-device.ts'
+
+const KEYWRAP = 'users/ann/e2e/keywrap'
+const LOCK = 'users/ann/e2e/setup'
+let account: ReturnType<typeof encryptedAccount>
+
+beforeAll(() => {
+  for (const level of ['log', 'warn'] as const) vi.spyOn(console, level).mockImplementation(() => {})
+})
+beforeEach(() => {
+  account = encryptedAccount()
+})
+afterEach(() => account.remove())
+
+const lockUntil = (expiresAt: number) =>
+  account.cloud.apply([{ kind: 'set', path: LOCK, fields: { token: 'other', expiresAt } }])
+
+it('leaves the account to another device that is at it, and takes over from one that has stopped', async () => {
+  lockUntil(Date.now() + 60_000)
+  const device = account.add()
+  await expect(device.encryption.setupE2ee()).rejects.toThrow('already in progress')
+  expect(device.context.held.key).toBeNull()
+  lockUntil(Date.now() - 1)
+  await expect(device.encryption.setupE2ee()).resolves.toMatchObject({ recoveryCode: expect.any(String) as string })
+  await expect(device.encryption.setupE2ee()).rejects.toThrow('already set up')
+  expect(device.state().e2ee).toBe('unlocked')
+})
+
+it('takes everything back when the key document could not be written', async () => {
+  const device = account.add()
+  account.cloud.refuse = (operation, path) => (operation === 'write' && path === KEYWRAP ? 'permission-denied' : null)
+  await expect(device.encryption.setupE2ee()).rejects.toThrow('Refused')
+  expect(device.state()).toMatchObject({ e2ee: 'off', e2eeRecoveryCode: null })
+  expect(device.context.held.key).toBeNull()
+  expect(account.cloud.fields(LOCK)).toBeUndefined()
+  account.cloud.refuse = () => null
+  await device.enable()
+  await device.becomes('unlocked', { enabled: true })
+})
+
+it.each([
+  ['arrived', true],
+  ['never arrived', false],
+])('settles at the next start whether a key document %s whose answer was lost', async (_how, arrives) => {
+  const device = account.add()
+  let isCut = false
+  account.cloud.refuse = (operation, path) => {
+    if (operation === 'read') return isCut ? 'unavailable' : null
+    if (path !== KEYWRAP) return null
+    isCut = true
+    device.connection.lostAnswers = 1
+    return arrives ? null : 'unavailable'
+  }
+  await expect(device.encryption.setupE2ee()).rejects.toThrow()
+  expect(device.state().e2eeRecoveryCode).toBeNull()
+  const arrived = account.cloud.fields(KEYWRAP)?.keyId
+
+  account.cloud.refuse = () => null
+  device.connection.lostAnswers = 0
+  await device.enable()
+  await device.becomes('unlocked', { enabled: true, e2eeRecoveryCode: expect.any(String) as string })
+  const { keyId } = account.cloud.fields(KEYWRAP)!
+  expect(arrived === keyId).toBe(arrives)
+  const second = await account.locked()
+  expect(await second.encryption.unlockE2ee(device.state().e2eeRecoveryCode!)).toEqual({ ok: true })
+})
+
+it('is not set up on a guess while nobody can tell whether it was turned off', async () => {
+  const device = account.add()
+  account.cloud.refuse = (operation, path) =>
+    operation === 'read' && path.endsWith('/disabled') ? 'unavailable' : null
+  await device.enable()
+  expect(device.state()).toMatchObject({ e2ee: 'off', enabled: false })
+  expect(account.cloud.fields(KEYWRAP)).toBeUndefined()
+})
