@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { vi } from 'vitest'
 import { SIGNED_OUT_STATE, type SyncState } from '../packages/shared/sync-records.ts'
+import { AssetStore } from '../main/capture/files/asset-store.ts'
 import { ClipboardDatabase } from '../main/library/clipboard-database.ts'
 import { createMemoryDesktop } from '../platform/memory/memory-desktop.ts'
 import type { SyncCallbacks } from '../main/sync/sync-engine.ts'
@@ -33,6 +34,10 @@ export function syncDevice(cloud: MemoryCloud, userId = 'ann') {
 
   const context = {
     library,
+    assets: new AssetStore({
+      rootDir: join(home, 'Vellumate', 'vellumate-assets'),
+      materializedRootDir: join(home, 'Vellumate', 'vellumate-files'),
+    }),
     secrets: createMemoryDesktop({ secretKey: new Uint8Array(32) }).secrets,
     published: {
       get: () => state,
@@ -55,6 +60,7 @@ export function syncDevice(cloud: MemoryCloud, userId = 'ann') {
   }
 
   return {
+    home,
     on,
     /** What the parts of sync listen in. */
     listening: { userId, cloud: connection, isCurrent: () => state.enabled },

@@ -8,6 +8,7 @@ import { createCloudDeletion } from '../main/sync/cloud-deletion.ts'
 import { createCloudHistoryClear } from '../main/sync/cloud-history-clear.ts'
 import { createCloudPull } from '../main/sync/cloud-pull.ts'
 import { createCollectionSync } from '../main/sync/collection-sync.ts'
+import { createFileSync } from '../main/sync/files/create-file-sync.ts'
 import { createHistoryUpload } from '../main/sync/history-upload.ts'
 import { createLiveHandoff } from '../main/sync/live-handoff.ts'
 import { createMembershipSync } from '../main/sync/membership-sync.ts'
@@ -21,7 +22,7 @@ import { syncDevice } from './sync-device.ts'
 
 const nothing = () => {}
 
-/** One device with all that syncs but files, accounts and keys: switched on by `enable`. */
+/** One device with all that syncs but accounts and keys: switched on by `enable`. */
 export function syncingDevice(cloud: MemoryCloud) {
   const base = syncDevice(cloud)
   const { context, connection, library, told, on } = base
@@ -45,6 +46,7 @@ export function syncingDevice(cloud: MemoryCloud) {
     historyClear: createCloudHistoryClear(context),
     pull: createCloudPull(context),
     handoff: createLiveHandoff(context),
+    files: on(() => createFileSync(context)),
     historyUpload: createHistoryUpload(context),
     pending: createPendingFlush(context),
     collections: createCollectionSync(context),

@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs'
 import type { ClipboardItem, LocalAsset } from '../../../packages/shared/clip.ts'
 import type { AssetStore } from '../../capture/files/asset-store.ts'
 import { storedPaths } from '../../capture/files/file-clips.ts'
-import { getDeviceName } from '../../core/device-identity.ts'
+import { getDeviceId } from '../../core/device-identity.ts'
 import type { ClipboardDatabase } from '../../library/clipboard-database.ts'
 import { StorageSkippedError } from '../sync-errors.ts'
 
@@ -71,10 +71,10 @@ export function oncePerClip<Answer>(work: (clip: ClipboardItem) => Promise<Answe
 export const SYNC_IS_OFF = 'Sign in and enable cloud sync to sync files across devices'
 
 /** Why a clip without files in the cloud cannot be had here. */
-export const nothingKept = ({ metadata: { syncedFrom, deviceName } }: ClipboardItem): StorageSkippedError => {
-  const origin = syncedFrom || deviceName
+export const nothingKept = ({ metadata }: ClipboardItem): StorageSkippedError => {
+  const { syncedFrom, deviceName, deviceId } = metadata
   return new StorageSkippedError(
-    origin && origin !== getDeviceName()
+    syncedFrom || (deviceName && deviceId !== getDeviceId())
       ? 'This file did not finish uploading from your other device. Open Vellumate on the Mac that copied it, fix the sync error, then tap Retry sync.'
       : 'The original source is missing and no managed snapshot is available.',
   )

@@ -21,7 +21,7 @@ export function createRisingProgress(tell: (loaded: number, total: number) => vo
       const isLast = step === 'sending' || step === 'opening'
       const share = step === 'sealing' || step === 'opening' ? SEALING_SHARE : 1 - SEALING_SHARE
       const way = isLast ? 1 - share + part * share : part * share
-      report(finished + way * (size || total), knownTotal || finished + (size || total))
+      report(finished + Math.round(way * (size || total)), knownTotal || finished + (size || total))
     },
     finish(size: number): void {
       finished += size

@@ -53,6 +53,12 @@ test.each<[string, ItemMetadata, FileProgressEntry | undefined, Partial<ReturnTy
     { pill: null, bar: { label: 'Uploading 1%', percent: 1 }, byteLabel: '4 B / 1000 B', incoming: false },
   ],
   [
+    'an upload that stands still says why',
+    { fileTransfers: [{ ...transfers('uploading')[0]!, loaded: 40, total: 100, error: 'Waiting for a connection' }] },
+    undefined,
+    { pill: null, bar: { label: 'Waiting for a connection', percent: 40 } },
+  ],
+  [
     'files on their way here cannot be opened yet',
     { ...fromPhone, fileTransfers: transfers('downloading') },
     undefined,

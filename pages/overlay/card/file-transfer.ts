@@ -60,7 +60,9 @@ export function fileTransferInfo(transfers: unknown): FileTransferInfo | null {
   const status = STATUS_BY_STATE.find(([state]) => entries.some((entry) => entry.state === state))?.[1]
   const error = entries.map((entry) => entry.error).find(isText)
   if (!status) return null
-  return status.tone === 'error' && error ? { ...status, detail: error } : status
+  if (!error || status.tone === 'ok') return status
+  // What stands still on its way says why.
+  return status.tone === 'error' ? { ...status, detail: error } : { ...status, label: error }
 }
 
 export function resolveFileTransferInfo(metadata: Metadata): FileTransferInfo | null {
@@ -132,7 +134,7 @@ export function fileTransferView(metadata: ItemMetadata, live: FileProgressEntry
   const bytes = running ?? cloud
   const showsBar = liveLabel !== null || incoming || isIncomingFileClip(metadata)
   return {
-    pill: liveLabel || incoming ? null : status,
+    pill: liveLabel || incoming || (showsBar && status?.tone === 'progress') ? null : status,
     bar: showsBar
       ? { label: liveLabel ?? status?.label ?? 'On the way…', percent: percent ?? cloud?.percent ?? null }
       : null,

@@ -1,0 +1,260 @@
+import { randomBytes } from 'node:crypto'
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { basename, dirname, join } from 'node:path'
+import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest'
+import type { FileProgress } from '../../../packages/shared/sync-records.ts'
+import { startCloud, type StandInCloud } from '../../../test/cloud/start-cloud.ts'
+import type { Wire } from '../../../test/cloud/wire.ts'
+import { PIXEL } from '../../../test/library-fixture.ts'
+import { MemoryCloud } from '../../../test/memory-cloud.ts'
+import { syncingDevice, until } from '../../../test/syncing-device.ts'
+import { buildFileClipFromPaths } from '../../capture/files/file-clips.ts'
+import { dataUrlBytes } from '../../core/pictures.ts'
+import { encryptBuffer } from '../../crypto/envelopes.ts'
+import { CloudError } from '../cloud/cloud.ts'
+
+const MIB = 1024 * 1024
+
+let standIn: StandInCloud
+let documents: MemoryCloud
+let devices: { remove(): void }[]
+let folder: string
+let links: string[]
+
+beforeAll(async () => {
+  standIn = await startCloud()
+  standIn.rule = () => null
+})
+afterAll(() => standIn.close())
+beforeEach(() => {
+  documents = new MemoryCloud()
+  devices = []
+  links = []
+  folder = mkdtempSync(join(tmpdir(), 'vellumate-sources-'))
+  standIn.answerInstead = (url, method) => {
+    if (url.pathname.startsWith('/links')) links.push(method)
+    return null
+  }
+  for (const method of ['warn', 'info', 'log'] as const) vi.spyOn(console, method).mockReturnValue()
+})
+afterEach(() => {
+  for (const device of devices) device.remove()
+  rmSync(folder, { recursive: true, force: true })
+  standIn.objects.stored.clear()
+})
+
+/** A device whose files travel through the real client library. */
+async function device({ key = null as Buffer | null, wire = undefined as Wire | undefined } = {}) {
+  const base = syncingDevice(documents)
+  devices.push(base)
+  const client = await standIn.client('ann@example.com', { wire })
+  const identity = { ...base.connection.identity, idToken: () => client.identity.idToken() }
+  Object.assign(base.connection, { objects: client.objects, call: client.call, identity })
+  base.context.held.key = key
+  await base.enable()
+  return {
+    ...base,
+    async copyFiles(...paths: string[]) {
+      const clip = base.library.upsertItem({ ...(await buildFileClipFromPaths(paths)), metadata: { paths } })
+      await base.on(() => base.context.push.pushItem(clip))
+      return clip.id
+    },
+    clip: (id: string) => base.library.getItem(id)!,
+    async fetch(id: string) {
+      await until(() => expect(base.library.getItem(id)?.metadata.transferPending).toBe(false))
+      return base.on(() => base.context.files.materializeFileClip(base.library.getItem(id)!))
+    },
+    retry: (id: string) => base.on(() => base.context.files.retryFileTransfer(id)),
+    states: (id: string) => base.library.getItem(id)!.metadata.fileTransfers?.map(({ state }) => state),
+  }
+}
+
+function source(name: string, content: string | Buffer = name): string {
+  const path = join(folder, name)
+  mkdirSync(dirname(path), { recursive: true })
+  writeFileSync(path, content)
+  return path
+}
+
+/** Every file in a folder, or the file itself: its name and what is in it. */
+function contents(path: string): [string, string][] {
+  try {
+    return readdirSync(path).flatMap((name) => contents(join(path, name)))
+  } catch {
+    return [[basename(path), readFileSync(path).toString('latin1')]]
+  }
+}
+
+it.each([true, false])('brings files and folders to another device as they were (encrypted: %s)', async (isSealed) => {
+  const key = isSealed ? randomBytes(32) : null
+  const [a, b] = [await device({ key }), await device({ key })]
+  const sources = [
+    source('empty.txt', ''),
+    source('one byte', 'x'),
+    source('piece.bin', randomBytes(4 * MIB)),
+    source('piece and more.bin', randomBytes(4 * MIB + 1)),
+    source('download.partial', 'named like the work file'),
+    source('Mein Ordner/déjà vu ✓/ leading.txt', 'readable text in a folder'),
+  ]
+  source('Mein Ordner/-rf', 'x')
+  mkdirSync(join(folder, 'Mein Ordner/empty'))
+  sources[5] = join(folder, 'Mein Ordner')
+
+  const id = await a.copyFiles(...sources)
+  expect(a.states(id)).toEqual(Array(6).fill('available'))
+  const paths = await b.fetch(id)
+  expect(paths.map((path) => basename(path))).toEqual(sources.map((path) => basename(path)))
+  expect(paths.flatMap(contents)).toEqual(sources.flatMap(contents))
+  expect(existsSync(join(paths[5]!, 'empty'))).toBe(true)
+  expect(paths.every((path) => path.startsWith(join(b.home, 'Vellumate/vellumate-files', id)))).toBe(true)
+
+  const stored = [...standIn.objects.stored].map(([path, { bytes }]) => path + bytes.toString('latin1'))
+  const readable = [...stored, JSON.stringify([...documents.documents])].filter((text) =>
+    /readable text|named like|Ordner|empty\.txt/.test(text),
+  )
+  expect(readable.length > 0).toBe(!isSealed)
+
+  for (const [one, phase] of [
+    [a, 'upload'],
+    [b, 'download'],
+  ] as const) {
+    const told = (one.heard('fileProgress') as FileProgress[]).filter((progress) => progress.phase === phase)
+    const loaded = told.slice(0, -1).map((progress) => progress.loaded)
+    expect(loaded).toEqual(loaded.toSorted((x, y) => x - y))
+    expect(told.at(-1)).toMatchObject({ loaded: 1, total: 1, done: true })
+  }
+
+  // Pasted again, and pinned: nothing travels a second time.
+  links = []
+  expect(await b.fetch(id)).toEqual(paths)
+  const before = standIn.objects.stored.size
+  await b.on(() => b.context.push.pushItem(b.library.togglePin(id)!))
+  expect([links, standIn.objects.stored.size]).toEqual([[], before])
+})
+
+const asset = (id: string) => [...standIn.objects.stored].find(([path]) => path.includes(`/${id}/assets/`))!
+const downloads = (home: string, id: string) => join(home, 'Vellumate/vellumate-files', id, basename(asset(id)[0]))
+
+it('leaves an upload waiting when the connection is lost, and goes on with what is missing', async () => {
+  const key = randomBytes(32)
+  const [a, b] = [await device({ key }), await device({ key })]
+  const { upload: send } = a.connection.objects
+  const upload = vi.spyOn(a.connection.objects, 'upload')
+  upload.mockImplementationOnce(send).mockRejectedValueOnce(new CloudError('unavailable', 'The cloud is away.'))
+  const id = await a.copyFiles(source('first'), source('second'))
+  expect(a.pendingPushes()).toEqual([id])
+  expect(a.clip(id).metadata).toMatchObject({
+    transferPending: true,
+    fileTransfers: [{ state: 'uploading', error: 'Waiting for a connection' }],
+  })
+  await until(() => expect(b.clip(id).metadata.transferPending).toBe(true))
+  await expect(b.on(() => b.context.files.materializeFileClip(b.clip(id)))).rejects.toThrow(
+    'This file did not finish uploading from your other device.',
+  )
+
+  // A sealed copy that another key has left behind is of no use.
+  const [left] = readdirSync(join(a.home, 'Vellumate/vellumate-assets', id), { recursive: true }).filter((name) =>
+    String(name).endsWith('second.v2.enc'),
+  )
+  writeFileSync(join(a.home, 'Vellumate/vellumate-assets', id, String(left)), 'of another key')
+  upload.mockClear()
+  await a.on(() => a.context.pending.flushPendingOps())
+  expect(upload).toHaveBeenCalledOnce()
+  expect((await b.fetch(id)).flatMap(contents)).toEqual([
+    ['first', 'first'],
+    ['second', 'second'],
+  ])
+})
+
+it('says which files stay behind, and tries those again when asked', async () => {
+  const a = await device()
+  const missing = join(folder, 'limits.txt')
+  const id = await a.copyFiles(source('good'), missing)
+  expect(a.states(id)).toEqual(['available', 'source-missing'])
+  expect(a.heard('skipped')).toEqual([{ id, reason: expect.stringContaining('file not synced — limits.txt') }])
+  expect(await a.retry(id)).toEqual({ ok: false, error: expect.stringContaining('ENOENT') })
+
+  source('limits.txt')
+  const upload = vi.spyOn(a.connection.objects, 'upload')
+  expect(await a.retry(id)).toEqual({ ok: true })
+  expect(upload).toHaveBeenCalledOnce()
+  expect(a.states(id)).toEqual(['available', 'available'])
+
+  const none = await a.copyFiles(join(folder, 'nothing'))
+  expect(a.clip(none).metadata).toMatchObject({ transferPending: false, fileTransfers: [{ state: 'source-missing' }] })
+  expect(documents.fields(`users/ann/clipboard/${none}`)).toMatchObject({
+    metadata: { transferPending: false, fileTransfers: [{ state: 'failed' }] },
+  })
+  expect(documents.fields(`users/ann/clipboard/${none}`)).not.toHaveProperty('copyCount')
+  a.on(a.disable)
+  expect(await a.retry(id)).toMatchObject({ ok: false, error: expect.stringContaining('enable cloud sync') })
+})
+
+it.each([true, false])('gives nobody what the cloud has changed (encrypted: %s)', async (isSealed) => {
+  const key = isSealed ? randomBytes(32) : null
+  const [a, b] = [await device({ key }), await device({ key })]
+  const content = randomBytes(2 * MIB)
+  const id = await a.copyFiles(source('film.mp4', content))
+  const [path, stored] = asset(id)
+  const { bytes } = stored
+  const swapped = Buffer.concat([bytes.subarray(0, 26), bytes.subarray(MIB), bytes.subarray(26, MIB)])
+  for (const wrong of [swapped, bytes.subarray(0, -1), Buffer.concat([bytes, Buffer.alloc(1)]), Buffer.alloc(0)]) {
+    standIn.objects.stored.set(path, { ...stored, bytes: wrong })
+    await expect(b.fetch(id)).rejects.toThrow()
+    expect(readdirSync(downloads(b.home, id)).filter((name) => name !== 'download.partial')).toEqual([])
+    expect(b.clip(id).content).toBe('')
+    expect(b.heard('fileProgress').at(-1)).toMatchObject({ clear: true })
+  }
+  standIn.objects.stored.set(path, stored)
+
+  // A whole download of an earlier run is only opened, half of one is completed, a damaged one fetched anew.
+  const beginnings: [Buffer, number][] = [
+    [bytes, 0],
+    [bytes.subarray(0, MIB), 1],
+    [swapped, 1],
+    [randomBytes(MIB), 2],
+  ]
+  for (const [beginning, requests] of beginnings) {
+    rmSync(join(downloads(b.home, id), 'film.mp4'), { force: true })
+    writeFileSync(join(downloads(b.home, id), 'download.partial'), beginning)
+    links = []
+    const [film] = await b.fetch(id)
+    expect(readFileSync(film!).equals(content)).toBe(true)
+    expect(links).toHaveLength(requests)
+    expect(readdirSync(downloads(b.home, id))).toEqual(['film.mp4'])
+  }
+})
+
+it('shares one download among all who ask, and asks for the key first', async () => {
+  const key = randomBytes(32)
+  const [a, b] = [await device({ key }), await device({ key })]
+  const id = await a.copyFiles(source('shared'))
+  await b.fetch(id).then(([path]) => rmSync(path!))
+  links = []
+  const [one, other] = await Promise.all([b.fetch(id), b.fetch(id)])
+  expect([one, links]).toEqual([other, ['GET']])
+  rmSync(one![0]!)
+  b.context.held.key = null
+  await expect(b.fetch(id)).rejects.toThrow('Unlock encrypted sync to open this file.')
+})
+
+it('brings the full size of a picture, or the small one', async () => {
+  const key = randomBytes(32)
+  const b = await device({ key })
+  const storagePath = 'users/ann/clipboard/picture/content'
+  const clip = b.library.upsertItem({
+    type: 'image',
+    content: PIXEL,
+    metadata: { storagePath, storageEncrypted: true },
+  })
+  const resolve = () => b.on(() => b.context.files.resolveFullResImage({ ...b.clip(clip.id), content: 'small' }))
+  expect(await resolve()).toBe('small')
+  const png = dataUrlBytes(PIXEL)!
+  standIn.objects.stored.set(storagePath, { bytes: encryptBuffer(key, png), contentType: '', metadata: {} })
+  b.context.held.key = null
+  expect(await resolve()).toBe('small')
+  b.context.held.key = key
+  expect(await resolve()).toBe(PIXEL)
+  expect(b.clip(clip.id).metadata).not.toHaveProperty('storagePath')
+})
