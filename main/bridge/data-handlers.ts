@@ -2,8 +2,9 @@ import { mkdir } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
 import { appFolders } from '../../platform/folders.ts'
 import { markCrashSessionClean } from '../core/crash-reporting.ts'
-import { getSettings } from '../core/settings-store.ts'
+import { getSettings, keepHistoryUntilChosen } from '../core/settings-store.ts'
 import { prepareRestore, replaceLibrary } from '../library/upkeep/restore-library.ts'
+import { configureMonitor } from '../services/settings-effects.ts'
 import type { CoreServices } from '../services/core-services.ts'
 import { messageOf } from './attempt.ts'
 import type { RequestHandlers } from './bridge-transport.ts'
@@ -41,6 +42,13 @@ export function dataHandlers({ desktop, library, monitor, events, tray, embeddin
       const path = await dialogs.openFile({ title: 'Import Clipboard History', filters: JSON_FILES }, asking)
       if (!path) return null
       const read = library.importData(await readHistory(path))
+      const { historyRetentionDays: maxDays, historyRetentionCount: maxCount } = getSettings()
+      // What was just brought back would go with the next copy.
+      if ((await library.countRetentionCandidates({ maxDays, maxCount })) > 0) {
+        keepHistoryUntilChosen()
+        configureMonitor(monitor, getSettings())
+        events.toEveryWindow('settings:changed', getSettings())
+      }
       events.toEveryWindow('clipboard:refresh')
       events.toEveryWindow('collections:updated')
       tray.refreshTrayMenu()
@@ -61,6 +69,7 @@ export function dataHandlers({ desktop, library, monitor, events, tray, embeddin
       if (!backup) return false as const
       const path = libraryPath()
       const copy = await prepareRestore(backup, path)
+      keepHistoryUntilChosen()
 
       // From here to the end nothing else runs, unless the swap fails.
       monitor.stop()

@@ -1,4 +1,4 @@
-import { readFileSync, renameSync } from 'node:fs'
+import { existsSync, readFileSync, renameSync } from 'node:fs'
 import { join } from 'node:path'
 import { appFolders } from '../../platform/folders.ts'
 import { writeWholeFile } from './whole-files.ts'
@@ -12,6 +12,25 @@ function kindOf(value: unknown): string {
   return value === null ? 'null' : typeof value
 }
 
+/** Null when there is no such file. */
+function textOf(path: string): string | null {
+  try {
+    return readFileSync(path, 'utf8')
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return null
+    throw error
+  }
+}
+
+function recordIn(text: string): Record<string, unknown> | null {
+  try {
+    const content: unknown = JSON.parse(text)
+    return isRecord(content) ? content : null
+  } catch {
+    return null
+  }
+}
+
 /** A default of null stands for "nothing yet" and says nothing of what may come. */
 function fits(value: unknown, fallback: unknown): boolean {
   return fallback == null || kindOf(value) === kindOf(fallback)
@@ -22,37 +41,56 @@ function fits(value: unknown, fallback: unknown): boolean {
  * instances see each other's changes, and every change is on disk when the call returns.
  */
 export class PersistedStore<Content extends object> {
+  readonly #keepsCopy: boolean
   #unreadable = false
+  /** The file was damaged when it was last read anew, and nothing could take its place. */
+  wasLost = false
 
-  /** The defaults stand in for what the file lacks, and for values of a wrong kind. */
+  /**
+   * The defaults stand in for what the file lacks, and for values of a wrong kind. With `keepsCopy`, a copy of the last
+   * record takes the place of a file that is damaged or gone.
+   */
   constructor(
     readonly name: string,
     readonly defaults: Content,
-  ) {}
+    { keepsCopy = false } = {},
+  ) {
+    this.#keepsCopy = keepsCopy
+  }
 
   get path(): string {
     return join(appFolders().data, `${this.name}.json`)
   }
 
+  get #copyPath(): string {
+    return join(appFolders().data, `${this.name}.last-good.json`)
+  }
+
   /** What the file holds. Throws when it is there but cannot be read, so that no change overwrites it. */
   stored(): Partial<Content> {
-    let text
-    try {
-      text = readFileSync(this.path, 'utf8')
-    } catch (error) {
-      if ((error as NodeJS.ErrnoException).code === 'ENOENT') return {}
-      throw error
+    const text = textOf(this.path)
+    const content = text === null ? null : recordIn(text)
+    if (content) return content as Partial<Content>
+    if (text !== null) {
+      const aside = `${this.path}.corrupt-${Date.now()}`
+      renameSync(this.path, aside)
+      console.warn(`[stores] "${this.name}" was damaged; the old file is kept as ${aside}`)
     }
-    try {
-      const content: unknown = JSON.parse(text)
-      if (isRecord(content)) return content as Partial<Content>
-    } catch {
-      // Handled like any other text that is no record.
-    }
-    const aside = `${this.path}.corrupt-${Date.now()}`
-    renameSync(this.path, aside)
-    console.warn(`[stores] "${this.name}" was damaged and starts anew; the old file is kept as ${aside}`)
-    return {}
+    const copy = this.#copy()
+    this.wasLost = text !== null && !copy
+    if (!copy) return {}
+    console.warn(`[stores] "${this.name}" is back as it was last`)
+    this.replace(copy)
+    return copy
+  }
+
+  get hasCopy(): boolean {
+    return this.#copy() !== null
+  }
+
+  #copy(): Partial<Content> | null {
+    const text = this.#keepsCopy && existsSync(this.#copyPath) ? readFileSync(this.#copyPath, 'utf8') : ''
+    return recordIn(text) as Partial<Content> | null
   }
 
   read(): Content {
@@ -61,8 +99,9 @@ export class PersistedStore<Content extends object> {
       stored = this.stored()
       this.#unreadable = false
     } catch (error) {
-      if (!this.#unreadable) console.warn(`[stores] "${this.name}" cannot be read, its defaults hold:`, error)
+      if (!this.#unreadable) console.warn(`[stores] "${this.name}" cannot be read:`, error)
       this.#unreadable = true
+      stored = this.#copy() ?? {}
     }
     return this.#complete(stored)
   }
@@ -81,7 +120,14 @@ export class PersistedStore<Content extends object> {
   }
 
   replace(content: Partial<Content>): void {
-    writeWholeFile(this.path, `${JSON.stringify(content, null, 2)}\n`)
+    const text = `${JSON.stringify(content, null, 2)}\n`
+    writeWholeFile(this.path, text)
+    if (this.#keepsCopy) writeWholeFile(this.#copyPath, text)
+  }
+
+  /** For a file that was written before there were copies. */
+  copyOnce(): void {
+    if (!existsSync(this.#copyPath) && existsSync(this.path)) writeWholeFile(this.#copyPath, readFileSync(this.path))
   }
 }
 

@@ -1,9 +1,15 @@
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, describe, expect, test, vi } from 'vitest'
 import { DEFAULT_SETTINGS, type AppSettings } from '../../packages/shared/app-settings.ts'
 import { emptyDataFolder } from '../../test/data-folder.ts'
-import { getSettings, resetSettings, settingsAtCurrentVersion, updateSettings } from './settings-store.ts'
+import {
+  getSettings,
+  howSettingsWereFound,
+  resetSettings,
+  settingsAtCurrentVersion,
+  updateSettings,
+} from './settings-store.ts'
 
 const dataFolder = emptyDataFolder()
 
@@ -48,8 +54,28 @@ test.each(['{"theme": "li', '[1]', ''])('a damaged file %j reads as the defaults
 
 test('a file that cannot be read is not overwritten', () => {
   mkdirSync(join(dataFolder(), 'settings.json'), { recursive: true })
-  expect(getSettings().theme).toBe('dark')
+  expect(getSettings()).toMatchObject({ theme: 'dark', historyRetentionDays: 0, analyticsEnabled: false })
   expect(() => updateSettings({ theme: 'light' })).toThrow()
+})
+
+describe('what the user chose', () => {
+  const chosen = { historyRetentionDays: 36_500, analyticsEnabled: false, captureMode: 'manual' }
+
+  test.each(['{"theme": "li', '', null])('outlives a file that became %j', (text) => {
+    writeStored(JSON.stringify({ settingsVersion: 12, ...chosen }))
+    expect(howSettingsWereFound()).toBe('kept')
+    if (text === null) rmSync(join(dataFolder(), 'settings.json'))
+    else writeStored(text)
+    for (const _start of [1, 2]) expect(getSettings()).toMatchObject(chosen)
+    expect(JSON.parse(storedText())).toMatchObject(chosen)
+  })
+
+  test('is not guessed where nothing is left of it: every clip stays, and no use is reported', () => {
+    writeStored('')
+    expect(howSettingsWereFound()).toBe('lost')
+    expect(getSettings()).toMatchObject({ historyRetentionDays: 0, analyticsEnabled: false })
+    expect(updateSettings({ historyRetentionDays: 30 })).toMatchObject({ historyRetentionDays: 30 })
+  })
 })
 
 test('values of a wrong kind read as their defaults', () => {

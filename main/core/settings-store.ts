@@ -13,14 +13,27 @@ const OLD_MAC_PREFIX = 'Alt+Shift'
 /** Access to an AI service of the user's own; AI goes through the account now. */
 const RETIRED_KEYS = ['aiEndpoint', 'aiModel', 'aiApiKey']
 
-const store = new PersistedStore<AppSettings>('settings', {
-  ...DEFAULT_SETTINGS,
-  quickPasteAcceleratorPrefix: defaultQuickPasteAcceleratorPrefix(process.platform),
-  pasteQueueAccelerator: defaultPasteQueueAccelerator(process.platform),
-})
+const store = new PersistedStore<AppSettings>(
+  'settings',
+  {
+    ...DEFAULT_SETTINGS,
+    quickPasteAcceleratorPrefix: defaultQuickPasteAcceleratorPrefix(process.platform),
+    pasteQueueAccelerator: defaultPasteQueueAccelerator(process.platform),
+  },
+  { keepsCopy: true },
+)
 
 /** The file that was brought up to date: the data folder can change between two tests. */
 let migratedPath: string | undefined
+/** How this start found the settings. */
+let found: 'kept' | 'none' | 'lost' = 'kept'
+/** What holds while the settings cannot be written. */
+let unsaved: Partial<AppSettings> = {}
+
+/** The usual limits were never the user's choice: without one, every clip is kept. No time stands for "not chosen". */
+const KEEP_ALL = { historyRetentionDays: 0, historyRetentionSetAt: 0 }
+/** The user may have chosen against reports of use. */
+const AFTER_LOSS = { ...KEEP_ALL, analyticsEnabled: false }
 
 /** Stored settings as the current version wants them; null when they are. No version means a fresh install. */
 export function settingsAtCurrentVersion(
@@ -64,24 +77,48 @@ export function migrateSettings(): void {
   const { path } = store
   if (migratedPath === path) return
   migratedPath = path
+  unsaved = {}
+  let stored: Partial<AppSettings>
   try {
-    const settings = settingsAtCurrentVersion(store.stored())
+    stored = store.stored()
+    found = Object.keys(stored).length > 0 ? 'kept' : store.wasLost ? 'lost' : 'none'
+  } catch {
+    // `read` tells what is wrong, and takes the copy.
+    found = store.hasCopy ? 'kept' : 'lost'
+    if (found === 'lost') unsaved = AFTER_LOSS
+    return
+  }
+  try {
+    const settings = settingsAtCurrentVersion(found === 'lost' ? AFTER_LOSS : stored)
     if (settings) store.replace(settings)
+    else store.copyOnce()
   } catch (error) {
     console.warn('[settings] the stored settings could not be brought up to date:', error)
   }
 }
 
+/** Whether this start had settings to go by. */
+export function howSettingsWereFound(): typeof found {
+  migrateSettings()
+  return found
+}
+
 /** The current settings, a record of the caller's own. */
 export function getSettings(): AppSettings {
   migrateSettings()
-  return store.read()
+  return { ...store.read(), ...unsaved }
+}
+
+/** For a library that came from elsewhere: its clips stay until the user chooses how long to keep them. */
+export function keepHistoryUntilChosen(): void {
+  if (getSettings().historyRetentionSetAt === undefined) updateSettings(KEEP_ALL)
 }
 
 /** Changes the named settings. Telling the windows and applying the consequences is the caller's part. */
 export function updateSettings(partial: Partial<AppSettings>): AppSettings {
   migrateSettings()
-  store.update(partial)
+  store.update({ ...unsaved, ...partial })
+  unsaved = {}
   return store.read()
 }
 

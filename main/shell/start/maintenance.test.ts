@@ -24,7 +24,7 @@ function arm({ health = { sampled: 0, failed: 0 }, isCompacted = true } = {}) {
     dedupImages: async (onDone: (removed: never[]) => void) => onDone([]),
     migrateImagesToDisk: (onProgress: (done: number, total: number) => void) => onProgress(0, 0),
     vacuum: vi.fn(() => isCompacted),
-    store: { db: { name: dataFile('none.db') } },
+    path: dataFile('none.db'),
   }
   const overlay = { showOverlay: vi.fn(), getOverlayWindow: () => null }
   const events = { toOverlay: vi.fn() }

@@ -2,6 +2,7 @@ import { join } from 'node:path'
 import { appFolders } from '../../../platform/folders.ts'
 import { track } from '../../core/analytics.ts'
 import { addCrashBreadcrumb, recordError } from '../../core/crash-reporting.ts'
+import { howSettingsWereFound, keepHistoryUntilChosen } from '../../core/settings-store.ts'
 import { ClipboardDatabase } from '../../library/clipboard-database.ts'
 import {
   type DatabaseHealthResult,
@@ -20,6 +21,26 @@ const RESTORED =
   'Your clipboard database had an integrity problem. Vellumate restored the most recent daily backup automatically — at most the last day of local-only clips may be missing. Synced clips re-download automatically.'
 const STARTED_FRESH =
   'Your clipboard database was corrupted and no local backup was usable, so Vellumate started fresh. The damaged file was preserved next to the database. If you use cloud sync, your history will re-download automatically.'
+
+const SETTINGS_LOST =
+  'The file with your settings was damaged, so they are back to the defaults. No clip is deleted for its age, and no usage is reported, until you choose otherwise. Please check in Settings which applications and websites are ignored, and how long your history is kept.'
+const LIBRARY_FOUND =
+  'This computer has a library, but no settings yet. No clip is deleted for its age until you choose in Settings how long your history is kept.'
+
+/** The usual limits would delete clips that the user wanted to keep, before anybody could say so. */
+export function keepHistoryWithoutSettings({ dialogs }: Pick<Desktop, 'dialogs'>, library: ClipboardDatabase): void {
+  const found = howSettingsWereFound()
+  if (found === 'kept' || (found === 'none' && library.countActiveItems() === 0)) return
+  overlayConsoleLog(`step: settings ${found}; every clip is kept until the user chooses`)
+  if (found === 'none') keepHistoryUntilChosen()
+  void dialogs.messageBox({
+    type: 'warning',
+    title: 'Vellumate settings',
+    message: found === 'lost' ? 'Your settings could not be read' : 'Your clips are all kept',
+    detail: found === 'lost' ? SETTINGS_LOST : LIBRARY_FOUND,
+    buttons: ['OK'],
+  })
+}
 
 async function sayWhyNot(desktop: Desktop, error: unknown): Promise<void> {
   const text = error instanceof Error ? error.message : String(error)

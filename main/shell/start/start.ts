@@ -33,7 +33,7 @@ import { createServices } from './create-services.ts'
 import { wireEvents } from './event-wiring.ts'
 import { armMaintenance, checkIntegrity } from './maintenance.ts'
 import { serveClipMedia } from './media-service.ts'
-import { checkLibrary, openLibrary } from './open-library.ts'
+import { checkLibrary, keepHistoryWithoutSettings, openLibrary } from './open-library.ts'
 import { overlayConsoleLog } from '../../core/overlay-log.ts'
 import { captureReferralFromArgv, tryReferral } from '../../core/referral.ts'
 import { reportShortcuts } from './shortcut-notices.ts'
@@ -76,7 +76,7 @@ async function startUp(
   checked: ReturnType<typeof checkLibrary>,
 ): Promise<void> {
   const { app, windows, secrets } = desktop
-  const settings = await prepare(desktop, args)
+  await prepare(desktop, args)
   const bridge = startBridge(desktop)
   windows.setPageRules({
     popupHosts: SIGN_IN_HOSTS,
@@ -84,8 +84,10 @@ async function startUp(
   })
 
   await secrets.open()
-  const library = await openLibrary(desktop, settings.databasePath, checked)
+  const library = await openLibrary(desktop, getSettings().databasePath, checked)
   if (!library) return app.quit()
+  keepHistoryWithoutSettings(desktop, library)
+  const settings = getSettings()
   running.library = library
   const services = Object.assign(running, createServices(desktop, bridge, library))
   running.timers.push(startBackupSchedule(library))
@@ -112,7 +114,7 @@ async function startUp(
 }
 
 /** Everything before the library: pages, media, crash record. */
-async function prepare(desktop: Desktop, args: readonly string[]): Promise<AppSettings> {
+async function prepare(desktop: Desktop, args: readonly string[]): Promise<void> {
   const { app } = desktop
   tryReferral(() => captureReferralFromArgv(args))
   app.hideDock()
@@ -127,7 +129,6 @@ async function prepare(desktop: Desktop, args: readonly string[]): Promise<AppSe
   startCrashSession()
   overlayConsoleLog('step: crash session started')
   addCrashBreadcrumb('app', 'renderer_server_ready')
-  return settings
 }
 
 /** What older runs and versions have left to do in the library; all of it goes on in the background. */
