@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync } from 'node:fs'
+import { readdirSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { SIGNED_OUT_STATE } from '../../packages/shared/sync-records.ts'
@@ -28,6 +28,8 @@ afterEach(async () => {
   vi.restoreAllMocks()
 })
 const endAll = () => Promise.all(sessions.splice(0).map((session) => session.cloud?.close()))
+
+const fault = (status: number) => ({ status, body: { error: { code: status, message: 'FAULT' } } })
 
 /** One run of the program on this device; the steps that it asks of the engine and of encryption are noted in order. */
 async function run({ hasKeyring = true } = {}) {
@@ -170,11 +172,19 @@ describe('the next run', () => {
     expect(state()).toMatchObject({ email: EMAIL, status: 'synced' })
   })
 
-  it.each([400, 429, 500])('comes back after the service answered %i at the start', async (status) => {
-    cloud.answerInstead = ({ pathname }) =>
-      pathname.endsWith('/token')
-        ? { status: 503, body: {} }
-        : { status, body: { error: { code: status, message: 'FAULT' } } }
+  it.each([400, 429, 500, 'never'] as const)(
+    'keeps the account when the service answers “%s” at the start',
+    async (answer) => {
+      cloud.answerInstead = () => (answer === 'never' ? answer : fault(answer))
+      const { session, state } = await run()
+      await session.restoreAccount()
+      expect(state()).toMatchObject({ email: EMAIL, status: 'synced' })
+    },
+  )
+
+  it('signs in by the stored credential when the rest of the session is lost, also later', async () => {
+    rmSync(join(dataFolder(), 'sync-auth-persist.json'))
+    cloud.answerInstead = () => fault(503)
     const { session, state, steps } = await run()
     await session.restoreAccount()
     expect(state()).toMatchObject({ userId: null, status: 'offline' })

@@ -1,6 +1,6 @@
 import type { Auth, Persistence, User } from 'firebase/auth'
 import type * as ClientLibrary from './client-library.ts'
-import { asCloudError, unreachable } from './cloud-failures.ts'
+import { asCloudError } from './cloud-failures.ts'
 import { CloudError, type CloudIdentity, type CloudUser } from './cloud.ts'
 
 /** Where the client library keeps its signed-in user. The values hold credentials. */
@@ -21,16 +21,21 @@ export function keepInMemory(): KeptValues {
 
 interface KeptSignIn {
   persistence: Persistence
-  /** Makes the library read the kept user again. */
-  readAgain(): void
+  /** Makes the library take the kept user over, without asking the cloud. */
+  show(): Promise<void>
 }
 
 /** Keys end in the name of the app, which is another one each time that a cloud is made. */
 const lasting = (key: string) => key.replace(/:[^:]*$/, '')
 
-/** The library makes one instance of a class for the whole process, so each cloud gets a class of its own. */
+/**
+ * The library makes one instance of a class for the whole process, so each cloud gets a class of its own. A user that it
+ * finds while it starts is looked up in the cloud first: that takes half a minute where no answer comes, and any fault of
+ * the service signs the user out. So nothing is found there until `show`.
+ */
 function keptSignIn(kept: KeptValues): KeptSignIn {
-  const listeners = new Set<() => void>()
+  const listeners = new Set<() => unknown>()
+  let isShown = false
   const persistence = class {
     static readonly type = 'LOCAL'
     readonly type = 'LOCAL'
@@ -42,19 +47,25 @@ function keptSignIn(kept: KeptValues): KeptSignIn {
       kept.set(lasting(key), value)
     }
     async _get(key: string) {
-      return kept.get(lasting(key)) ?? null
+      return (isShown && kept.get(lasting(key))) || null
     }
     async _remove(key: string) {
-      kept.remove(lasting(key))
+      if (isShown) kept.remove(lasting(key))
     }
-    _addListener(_key: string, listener: () => void) {
+    _addListener(_key: string, listener: () => unknown) {
       listeners.add(listener)
     }
-    _removeListener(_key: string, listener: () => void) {
+    _removeListener(_key: string, listener: () => unknown) {
       listeners.delete(listener)
     }
   }
-  return { persistence, readAgain: () => listeners.forEach((listener) => listener()) }
+  return {
+    persistence,
+    async show() {
+      isShown = true
+      await Promise.all([...listeners].map((listener) => listener()))
+    },
+  }
 }
 
 const asCloudUser = (user: User): CloudUser => ({
@@ -76,7 +87,7 @@ export function connectIdentity(
   open: (persistence: Persistence) => Auth,
   kept: KeptValues,
 ): IdentityConnection {
-  const { persistence, readAgain } = keptSignIn(kept)
+  const { persistence, show } = keptSignIn(kept)
   const auth = open(persistence)
   const key = `firebase:authUser:${auth.config.apiKey}:${auth.name}`
   const userListeners = new Set<(user: CloudUser | null) => void>()
@@ -98,10 +109,14 @@ export function connectIdentity(
     announced = JSON.stringify(user)
     for (const listener of userListeners) listener(user)
   }
-  const ready = auth.authStateReady().then(() => {
+  const start = async () => {
+    await auth.authStateReady()
+    await show().catch((error: Error) => console.warn('[auth] the kept session cannot be read:', error.message))
     announce()
     library.onIdTokenChanged(auth, announce)
-  })
+    // The profile may have changed elsewhere. Nothing waits for it.
+    auth.currentUser?.reload().then(announce, () => {})
+  }
 
   const signedIn = () => {
     if (!auth.currentUser) throw new CloudError('unauthenticated', 'Sign in first.')
@@ -161,17 +176,7 @@ export function connectIdentity(
             providerData: [],
             stsTokenManager,
           })
-          const adopted = new Promise<void>((resolve, reject) => {
-            const timer = setTimeout(() => reject(unreachable()), 10_000)
-            const stop = library.onIdTokenChanged(auth, (user) => {
-              if (user?.uid !== uid) return
-              clearTimeout(timer)
-              queueMicrotask(() => stop())
-              resolve()
-            })
-          })
-          readAgain()
-          await adopted
+          await show()
           await auth.currentUser?.reload().catch(() => null)
         } finally {
           isAdopting = false
@@ -193,5 +198,5 @@ export function connectIdentity(
       }),
     idToken: ({ refresh = false } = {}) => attempt(() => signedIn().getIdToken(refresh)),
   }
-  return { identity, ready }
+  return { identity, ready: start() }
 }
