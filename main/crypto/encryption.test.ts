@@ -117,10 +117,14 @@ it('renews the recovery code and the password, each in its own time', async () =
 it('turns off and on again for all devices, and no clip is lost', async () => {
   const { device } = await account.first()
   await device.copy('wonder')
+  const snippet = { id: 's1', trigger: ';w', body: 'wonder', name: 'wonder', createdAt: 1, updatedAt: 1 }
+  device.library.upsertSnippet(snippet)
+  await device.on(() => device.context.snippets.pushSnippet(snippet))
   const second = await account.locked()
   await compareCodes(device, second)
   await second.encryption.confirmDeviceHandoff(true)
   await until(() => expect(second.texts()).toContain('wonder'))
+  expect(account.held()).not.toContain('wonder')
   await second.copy('a pinned one', { isPinned: true })
   await until(() => expect(device.texts()).toContain('a pinned one'))
 
@@ -129,6 +133,7 @@ it('turns off and on again for all devices, and no clip is lost', async () => {
   await second.becomes('locked', { e2eeBlocked: 'keywrap-removed', enabled: false })
   await second.copy('copied while blocked')
   await until(() => expect(account.held()).toContain('"content":"wonder"'))
+  expect(account.cloud.in('users/ann/snippets')).toMatchObject([{ fields: { body: 'wonder', enc: null } }])
   expect(account.held()).not.toContain('copied while blocked')
   expect(await second.encryption.continueWithoutEncryption()).toEqual({ ok: true })
   await second.becomes('off', { enabled: true })
@@ -139,7 +144,7 @@ it('turns off and on again for all devices, and no clip is lost', async () => {
   await device.becomes('unlocked')
   expect(account.cloud.fields('users/ann/e2e/disabled')).toBeUndefined()
   await second.becomes('locked', { e2eeBlocked: null })
-  expect(account.held()).not.toMatch(/wonder|pinned one|blocked/)
+  expect(account.held()).not.toMatch(/wonder|pinned one|copied while/)
   expect(await second.encryption.unlockE2ee(device.state().e2eeRecoveryCode!)).toEqual({ ok: true })
   await second.becomes('unlocked', { enabled: true })
   expect(second.texts()).toEqual(expect.arrayContaining(['wonder', 'a pinned one', 'copied while blocked']))

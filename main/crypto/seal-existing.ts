@@ -10,12 +10,14 @@ import {
 } from '../sync/cloud/cloud.ts'
 import {
   decryptCloudCollectionDocument,
+  openSnippetTexts,
   type SealedCollectionTexts,
+  type SealedSnippetTexts,
   wrapClipboardDocForE2ee,
   wrapCollectionDocForE2ee,
   wrapSnippetDocForE2ee,
 } from './cloud-documents.ts'
-import { type CryptoContext, signedIn } from './crypto-context.ts'
+import { type CryptoContext, isSignedIn, signedIn } from './crypto-context.ts'
 import type { SyncKey } from './encryption.ts'
 
 const PAGE = 200
@@ -65,31 +67,69 @@ const COLLECTIONS: [string, Reseal][] = [
   ['collection_memberships', cleanMembership],
 ]
 
+type Change = (document: CloudDocument) => CloudFields | null
+
+/** Goes through a collection page by page and changes what needs it; ends early when `documents` is no longer to be had. */
+async function changeAll(
+  collection: string,
+  documentsNow: () => CloudDocuments | null,
+  changeOf: Change,
+): Promise<void> {
+  for (let startAfter: string | undefined; ;) {
+    const documents = documentsNow()
+    if (!documents) return
+    const page = await documents.query({ collection, orderBy: ['__name__', 'asc'], limit: PAGE, startAfter })
+    const changes = page.flatMap((document) => {
+      const fields = changeOf(document)
+      return fields ? [{ path: document.path, fields }] : []
+    })
+    for (let from = 0; from < changes.length; from += AT_ONCE)
+      await Promise.all(changes.slice(from, from + AT_ONCE).map((change) => changeIfThere(documents, change)))
+    if (page.length < PAGE) return
+    startAfter = page.at(-1)!.id
+  }
+}
+
 /**
  * Seals what an account without encryption has left readable in the cloud. The first failure ends it, what is done stays
  * done, and the next start goes through all of it again.
  */
 export async function sealExistingDocuments(context: CryptoContext, userId: string): Promise<void> {
   const { held } = context.sync
-  for (const [name, reseal] of COLLECTIONS) {
-    let startAfter: string | undefined
-    for (;;) {
-      const account = signedIn(context)
-      const { key, keyId, owner } = held
-      if (account?.userId !== userId || !key || owner !== userId) return
-      const { documents } = account
-      const collection = `users/${userId}/${name}`
-      const page = await documents.query({ collection, orderBy: ['__name__', 'asc'], limit: PAGE, startAfter })
-      const changes = page.flatMap((document) => {
-        const fields = reseal(document, key, keyId)
-        return fields ? [{ path: document.path, fields }] : []
-      })
-      for (let from = 0; from < changes.length; from += AT_ONCE)
-        await Promise.all(changes.slice(from, from + AT_ONCE).map((change) => changeIfThere(documents, change)))
-      if (page.length < PAGE) break
-      startAfter = page.at(-1)!.id
-    }
-  }
+  const { key, keyId } = held
+  if (!key || held.owner !== userId) return
+  const documentsNow = () =>
+    (isSignedIn(context, userId) && held.key?.equals(key) && signedIn(context)?.documents) || null
+  for (const [name, reseal] of COLLECTIONS)
+    await changeAll(`users/${userId}/${name}`, documentsNow, (document) => reseal(document, key, keyId))
+}
+
+const openSnippet = ({ fields }: CloudDocument, key: SyncKey): CloudFields | null => {
+  const enc = fields.enc as SealedSnippetTexts | null | undefined
+  const opened = enc && openSnippetTexts(enc, key)
+  return opened ? { ...opened } : null
+}
+
+const openCollection = ({ fields }: CloudDocument, key: SyncKey): CloudFields | null => {
+  const enc = fields.enc as SealedCollectionTexts | null | undefined
+  const opened = enc && decryptCloudCollectionDocument({ name: '', rules: null, enc }, key)
+  return opened ? { name: opened.name, rules: opened.rules } : null
+}
+
+/**
+ * Makes snippets and collections readable again, once the account is no longer encrypted: nobody has the key afterwards,
+ * and a new device would never get them.
+ */
+export async function openSharedDocuments(context: CryptoContext, userId: string, key: SyncKey): Promise<void> {
+  const documentsNow = () => (isSignedIn(context, userId) && signedIn(context)?.documents) || null
+  for (const [name, open] of [
+    ['snippets', openSnippet],
+    ['collections', openCollection],
+  ] as const)
+    await changeAll(`users/${userId}/${name}`, documentsNow, (document) => {
+      const opened = open(document, key)
+      return opened && { ...opened, enc: null, e2eeKeyId: null }
+    })
 }
 
 /** A document that was deleted meanwhile must not come back. */

@@ -2,6 +2,7 @@ import type { IpcResult } from '../../packages/shared/vellumate-api.ts'
 import { getDeviceId } from '../core/device-identity.ts'
 import { shownText } from '../sync/sync-errors.ts'
 import { type CryptoContext, ensureSignedIn, forgetEncryption } from './crypto-context.ts'
+import { openSharedDocuments } from './seal-existing.ts'
 import { keywrapPath, optOutPath } from './keywrap.ts'
 
 /**
@@ -20,6 +21,8 @@ export async function disableE2ee(context: CryptoContext): Promise<IpcResult> {
       // First the mark, or another device could set encryption up again in between.
       await documents.set(optOutPath(userId), { at: Date.now(), deviceId: getDeviceId() })
       await documents.delete(keywrapPath(userId))
+      const stored = context.keyFile.find(userId)
+      if (stored) await openSharedDocuments(context, userId, stored.key)
     } catch (error) {
       void engine.enable()
       throw error
