@@ -1,5 +1,6 @@
 import { useEffect } from 'react'
 import { core } from './bridge/vellumate.ts'
+import { startDesktopOnboardingPreview } from './onboarding/previews.ts'
 import { navigate } from './ui/navigation.tsx'
 import { startUpdatePreview } from './ui/update-preview.ts'
 import { UPDATE_PREVIEW_MODES } from './store/app-store.ts'
@@ -9,7 +10,7 @@ export function PreviewListener() {
   useEffect(
     () =>
       core().app.onRunPreview((request) => {
-        if (request.kind !== 'update') return
+        if (request.kind === 'onboarding') return startDesktopOnboardingPreview(request.track, request.stepId, navigate)
         const mode = UPDATE_PREVIEW_MODES.find((one) => one === request.mode)
         if (mode) void startUpdatePreview(mode, navigate)
       }),

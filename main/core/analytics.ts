@@ -1,6 +1,6 @@
 import { randomInt } from 'node:crypto'
 import { DESKTOP_VERSION } from '../../packages/shared/app-constants.ts'
-import type { AnalyticsEventInput, OnboardingAnswers } from '../../packages/shared/vellumate-api.ts'
+import type { AnalyticsEventInput } from '../../packages/shared/vellumate-api.ts'
 import { callBackend } from './backend-functions.ts'
 import { isBackendConfigured, USAGE_COLLECTOR_URL } from './configuration.ts'
 import { PersistedStore } from './persisted-store.ts'
@@ -233,7 +233,7 @@ export function trackLaunchLifecycle(captures24h: number, now = Date.now()): voi
   }
 }
 
-export async function saveOnboardingAnswers(answers: OnboardingAnswers): Promise<void> {
+export async function saveOnboardingAnswers(answers: Record<string, unknown>): Promise<void> {
   if (!isBackendConfigured) return
   try {
     await callBackend('saveOnboardingAnswers', answers)

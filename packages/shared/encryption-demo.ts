@@ -7,7 +7,7 @@ export const ENCRYPTION_DEMO_SUBHEAD =
   'Every clip is encrypted on your device before sync. The cloud only ever stores ciphertext.'
 /** How real encrypted clips begin. */
 export const ENCRYPTION_DEMO_CIPHER_PREFIX = E2EE_PREFIX
-export const ENCRYPTION_DEMO_DURATION_MS = 1400
+export const ENCRYPTION_DEMO_DURATION_MS = 1500
 
 export const ENCRYPTION_EXPLAIN_STEPS = [
   {

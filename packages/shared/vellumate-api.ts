@@ -156,7 +156,19 @@ export interface AnalyticsEventInput {
   [field: string]: unknown
 }
 
-export type OnboardingAnswers = Record<string, unknown>
+/** What a new user told of themselves; the wizard's choices define the ids. */
+export interface OnboardingAnswers {
+  name?: string
+  /** In the order of picking, like `biggestPain`. */
+  mostlyCopies?: string[]
+  /** 3 stands for three or more. */
+  deviceCount?: number
+  biggestPain?: string[]
+  frequency?: string
+  team?: string
+  painDetail?: string
+  heardAbout?: { option: string; detail: string | null }
+}
 
 /** What plays a clip's video: a player's page, or an address of the clip media scheme. */
 export interface ResolvedMedia {
@@ -350,7 +362,7 @@ export interface BridgeNamespaces {
     copy: Ask<[text: string], { ok: true }>
   }
   analytics: { track: Ask<[event: AnalyticsEventInput], { ok: true }> }
-  onboarding: { save: Ask<[answers: OnboardingAnswers], { ok: true }> }
+  onboarding: { save: Ask<[answers: Record<string, unknown>], { ok: true }> }
   app: {
     getPath: Ask<[name: string], string>
     onNavigate: Subscribe<string>

@@ -3,8 +3,9 @@ import { APP_VERSION } from '../../packages/shared/app-constants.ts'
 import { capturePauseLabel, isCapturePaused } from '../../packages/shared/capture-policy.ts'
 import { horizontalShelfHeight } from '../../packages/shared/shelf-rules.ts'
 import { core } from '../bridge/vellumate.ts'
-import { isSidebar, useAppStore } from '../store/app-store.ts'
+import { isOnboarding, isSidebar, useAppStore } from '../store/app-store.ts'
 import { IconButton } from '../ui/button.tsx'
+import { Onboarding } from '../onboarding/wizard.tsx'
 import { classNames } from '../ui/class-names.ts'
 import { CloseIcon, PauseIcon, SettingsIcon, SnippetIcon } from '../ui/icons.tsx'
 import { useLingering } from '../ui/presence.ts'
@@ -177,8 +178,11 @@ export function OverlayView() {
   useEffect(followQuickPasteOrder, [])
   const showing = useShowings(isVisible)
 
+  const isOnboardingPending = useAppStore(isOnboarding)
+
   const { shown, leaving } = useLingering(isVisible || null, SLIDE_MS)
   if (!shown) return null
+  if (isOnboardingPending) return <Onboarding key={showing} />
   const style: CSSProperties = isVertical ? {} : { height: horizontalShelfHeight(cardSize) }
   return (
     <main

@@ -141,6 +141,10 @@ const INITIAL: AppStoreData = {
 /** The shelf is a sidebar rather than a strip along the bottom. */
 export const isSidebar = ({ settings }: AppStoreState) => (settings?.shelfLayout ?? 'horizontal') !== 'horizontal'
 
+/** The window belongs to the first steps, or to a preview of them, and not to the shelf. */
+export const isOnboarding = ({ settings, onboardingPreview }: AppStoreState) =>
+  onboardingPreview !== null || settings?.hasOnboarded === false
+
 /** The selection if its clip is still in the list, else the first clip. */
 const keptSelection = (items: readonly ClipboardListItem[], selectedId: string | null) =>
   items.some((item) => item.id === selectedId) ? selectedId : (items[0]?.id ?? null)
@@ -194,7 +198,12 @@ export const useAppStore = create<AppStoreState>()((set) => ({
   setDeviceFilter: (deviceFilter) => set({ deviceFilter }),
   setKindFilter: (kindFilter) => set({ kindFilter }),
   setPreviewOpen: (previewOpen) => set({ previewOpen }),
-  setSettings: (settings) => set({ settings }),
+  setSettings: (settings) =>
+    set((state) => {
+      // The first sign-in brings other questions: a step of the old ones must never be drawn among them.
+      const startsOver = state.settings !== null && state.settings.hasSignedIn !== settings.hasSignedIn
+      return startsOver && !state.onboardingPreview ? { settings, onboardingStep: 0 } : { settings }
+    }),
   setLoading: (isLoading) => set({ isLoading }),
   setLoadingMore: (loadingMore) => set({ loadingMore }),
   setOverlayVisible: (isOverlayVisible) => set({ isOverlayVisible }),

@@ -6,6 +6,8 @@ import './capture-mode-picker.css'
 interface CaptureModePickerProps {
   value: CaptureMode
   onChange: (mode: CaptureMode) => void
+  /** The accessible name; leave it out when `labelledBy` names the element that says it. */
+  label?: string
   labelledBy?: string
   /** Leaves out the longer explanations. */
   compact?: boolean
@@ -14,7 +16,7 @@ interface CaptureModePickerProps {
 
 /** What a copy does to the history: one card a mode, which says what it means. */
 export function CaptureModePicker(props: CaptureModePickerProps) {
-  const { value, onChange, labelledBy, compact = false, columns = 3 } = props
+  const { value, onChange, label, labelledBy, compact = false, columns = 3 } = props
   const group = useRef<HTMLDivElement>(null)
 
   function onKeyDown(event: KeyboardEvent) {
@@ -32,12 +34,13 @@ export function CaptureModePicker(props: CaptureModePickerProps) {
       ref={group}
       role="radiogroup"
       tabIndex={-1}
+      aria-label={label}
       aria-labelledby={labelledBy}
       className="capture-modes"
       style={{ gridTemplateColumns: `repeat(${columns}, minmax(0, 1fr))` }}
       onKeyDown={onKeyDown}
     >
-      {CAPTURE_MODE_OPTIONS.map(({ id, label, recommended, summary, detail }) => (
+      {CAPTURE_MODE_OPTIONS.map(({ id, label: name, recommended, summary, detail }) => (
         <button
           key={id}
           type="button"
@@ -48,7 +51,7 @@ export function CaptureModePicker(props: CaptureModePickerProps) {
         >
           <span className="capture-mode-name">
             <span className="capture-mode-dot" />
-            {label}
+            {name}
           </span>
           <span className="capture-mode-summary">{summary}</span>
           {!compact && <span className="capture-mode-summary">{detail}</span>}

@@ -1,9 +1,10 @@
 import type { IconProps } from './icons.tsx'
+import './google-icon.css'
 
 /** Google's mark in its own colours, as its rules for sign-in buttons want it. */
 export function GoogleIcon({ size = 16 }: IconProps) {
   return (
-    <svg width={size} height={size} viewBox="0 0 24 24" aria-hidden="true" focusable="false">
+    <svg width={size} height={size} viewBox="0 0 24 24" aria-hidden="true" focusable="false" className="google-icon">
       <path
         fill="#4285F4"
         d="M22.5 12.26c0-.78-.07-1.53-.2-2.26H12v4.26h5.89a5.04 5.04 0 0 1-2.18 3.3v2.76h3.53c2.07-1.9 3.26-4.7 3.26-8.06z"

@@ -101,6 +101,13 @@ export const TrashIcon = icon(
 )
 export const EditIcon = icon('M4 20l.9-4L15.8 5.1a2.2 2.2 0 0 1 3.1 3.1L8 19.1z', 'M13.8 7.1l3.1 3.1')
 export const DownloadIcon = icon('M12 4v11', 'M7.5 10.8L12 15.3l4.5-4.5', 'M4.5 20h15')
+export const ShareIcon = icon(
+  circle(17.5, 5.8, 2.6),
+  circle(6.5, 12, 2.6),
+  circle(17.5, 18.2, 2.6),
+  'M8.8 10.7l6.4-3.6',
+  'M8.8 13.3l6.4 3.6',
+)
 export const UploadIcon = icon('M12 15.3V4.3', 'M7.5 8.8L12 4.3l4.5 4.5', 'M4.5 20h15')
 export const PlayIcon = icon('M8 5.2v13.6a.7.7 0 0 0 1.1.6l10.3-6.8a.7.7 0 0 0 0-1.2L9.1 4.6a.7.7 0 0 0-1.1.6z')
 export const PauseIcon = icon('M8.5 5v14', 'M15.5 5v14')
@@ -161,6 +168,19 @@ export const BracesIcon = icon(
 export const LinkIcon = icon(
   'M10 13.8a4.2 4.2 0 0 0 6 .1l3-3a4.3 4.3 0 0 0-6-6l-1.4 1.3',
   'M14 10.2a4.2 4.2 0 0 0-6-.1l-3 3a4.3 4.3 0 0 0 6 6l1.4-1.3',
+)
+export const PaperclipIcon = icon(
+  'M19.6 11.3l-7.9 7.9a4.9 4.9 0 0 1-6.9-6.9l8.3-8.3a3.3 3.3 0 0 1 4.6 4.6l-8.2 8.2a1.6 1.6 0 0 1-2.3-2.3l7.3-7.3',
+)
+export const ScissorsIcon = icon(circle(6.3, 6.8, 2.7), circle(6.3, 17.2, 2.7), 'M8.6 8.3L20 17.5', 'M8.6 15.7L20 6.5')
+export const QrCodeIcon = icon(
+  box(4, 4, 6, 6, 1.2),
+  box(14, 4, 6, 6, 1.2),
+  box(4, 14, 6, 6, 1.2),
+  'M14 14h2.5v2.5',
+  'M20 14v2.5',
+  'M14 20h1.5',
+  'M19 20h1',
 )
 const SHEET = 'M13.5 3.3H7.2a2 2 0 0 0-2 2v13.4a2 2 0 0 0 2 2h9.6a2 2 0 0 0 2-2V8.6z'
 const FOLD = 'M13.5 3.3v5.3h5.3'
@@ -223,6 +243,13 @@ export const DevicesIcon = icon(
 export const AppWindowIcon = icon(box(3.5, 4.5, 17, 15, 2.4), 'M3.5 9h17', dot(6.6, 6.8), dot(9.2, 6.8))
 export const CloudIcon = icon('M7 18.5h10a4 4 0 0 0 .8-7.9 5.9 5.9 0 0 0-11.4-1.2A4.6 4.6 0 0 0 7 18.5z')
 export const UserIcon = icon(circle(12, 8.3, 3.8), 'M4.8 20c.5-3.7 3.4-5.8 7.2-5.8s6.7 2.1 7.2 5.8')
+export const ContactIcon = icon(
+  box(3.2, 5, 17.6, 14, 2.4),
+  circle(8.9, 10.4, 1.9),
+  'M5.9 15.6c.3-1.6 1.5-2.5 3-2.5s2.7.9 3 2.5',
+  'M14.6 10h3.2',
+  'M14.6 13.6h3.2',
+)
 export const UsersIcon = icon(
   circle(9, 8.8, 3.3),
   'M3 19.5c.4-3.2 2.8-5 6-5s5.6 1.8 6 5',
@@ -252,6 +279,18 @@ export const BellIcon = icon(
   'M10 19.8a2.2 2.2 0 0 0 4 0',
 )
 export const ClockIcon = icon(circle(12, 12, 8.5), 'M12 7.3V12l3.2 2')
+export const HistoryIcon = icon('M4.2 5v4.2h4.2', 'M4.5 9.2a8.2 8.2 0 1 1-.7 3.8', 'M12 7.8V12l3 1.8')
+export const SunIcon = icon(
+  circle(12, 12, 3.8),
+  'M12 3.2v1.9',
+  'M12 18.9v1.9',
+  'M3.2 12h1.9',
+  'M18.9 12h1.9',
+  'M5.8 5.8l1.3 1.3',
+  'M16.9 16.9l1.3 1.3',
+  'M5.8 18.2l1.3-1.3',
+  'M16.9 7.1l1.3-1.3',
+)
 export const MoonIcon = icon('M20 14.2A8.3 8.3 0 0 1 9.8 4a8.3 8.3 0 1 0 10.2 10.2z')
 export const DatabaseIcon = icon(
   'M4.5 6.5c0-1.7 3.4-3 7.5-3s7.5 1.3 7.5 3-3.4 3-7.5 3-7.5-1.3-7.5-3z',

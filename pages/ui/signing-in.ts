@@ -1,5 +1,6 @@
 import type { SyncState } from '../../packages/shared/sync-records.ts'
 import { core, errorText } from '../bridge/vellumate.ts'
+import { useAppStore } from '../store/app-store.ts'
 
 export type SignInMode = 'signin' | 'signup'
 
@@ -13,7 +14,8 @@ export function friendlyAuthError(error: unknown, otherwise = 'Sign in failed. T
 async function markFirstSignIn() {
   const { settings } = core()
   const { hasSignedIn } = await settings.get()
-  if (!hasSignedIn) await settings.update({ hasSignedIn: true, hasOnboarded: false })
+  if (hasSignedIn) return
+  useAppStore.getState().setSettings(await settings.update({ hasSignedIn: true, hasOnboarded: false }))
 }
 
 async function finish(state: SyncState): Promise<SyncState> {

@@ -9,11 +9,12 @@ import { startTestDisplay, type TestDisplay } from '../../../test/virtual-displa
 import { startBridge } from '../../bridge/bridge-transport.ts'
 import { createPageEvents } from '../../services/page-events.ts'
 import { loadRendererRoute, loadWindow, startRendererServer, stopRendererServer } from '../../bridge/page-server.ts'
-import { getSettings } from '../../core/settings-store.ts'
+import { getSettings, updateSettings } from '../../core/settings-store.ts'
 import { createGlobalShortcuts } from '../global-shortcuts.ts'
 import { createOverlay, type Overlay } from './overlay.ts'
 import { createSettingsWindow } from '../settings-window.ts'
 
+const SETTINGS = { ...DEFAULT_SETTINGS, hasOnboarded: true }
 const PAGE = '<!doctype html><title>Shelf</title><body style="background: gold"><input autofocus>'
 const SLIDE_MS = 380
 
@@ -38,6 +39,7 @@ const expectOnScreen = (place: string) => soon(async () => expect(await onScreen
 
 beforeAll(async () => {
   display = await startTestDisplay()
+  updateSettings({ hasOnboarded: true })
   const pages = join(display.home, 'pages')
   mkdirSync(pages)
   writeFileSync(join(pages, 'index.html'), PAGE)
@@ -53,7 +55,7 @@ beforeAll(async () => {
     updates: { requestBackgroundUpdateCheck: () => {} },
   })
   overlay.setOverlayWindowProvider(() => {
-    const window = overlay.createOverlayWindow(DEFAULT_SETTINGS)
+    const window = overlay.createOverlayWindow(SETTINGS)
     void loadWindow(window)
     return window
   })
@@ -69,12 +71,12 @@ afterAll(async () => {
 })
 
 it('stands along the bottom of the screen with the focus, and gives the focus back as soon as it leaves', async () => {
-  expect(overlay.toggleOverlay(DEFAULT_SETTINGS)).toBe(true)
+  expect(overlay.toggleOverlay(SETTINGS)).toBe(true)
   await expectOnScreen('1152×378 at 144,522')
   await expectFront('Vellumate')
   await wait(500)
 
-  expect(overlay.toggleOverlay(DEFAULT_SETTINGS)).toBe(false)
+  expect(overlay.toggleOverlay(SETTINGS)).toBe(false)
   const start = performance.now()
   await expectFront('Another program', SLIDE_MS - 80)
   expect(performance.now() - start).toBeLessThan(SLIDE_MS)
@@ -102,7 +104,7 @@ it('is all there or all gone after quick toggling', async () => {
 })
 
 it('takes the shape of its panels and finds back to the shelf', async () => {
-  await overlay.showOnboardingPanel(DEFAULT_SETTINGS)
+  await overlay.showOnboardingPanel(SETTINGS)
   await expectOnScreen('1152×792 at 144,54')
   await expectFront('Vellumate')
   overlay.hideOverlay()
@@ -110,9 +112,9 @@ it('takes the shape of its panels and finds back to the shelf', async () => {
   await expectOnScreen('hidden')
   await overlay.showOverlay()
   await expectOnScreen('1152×792 at 144,54')
-  await overlay.restoreShelfBounds(DEFAULT_SETTINGS)
+  await overlay.restoreShelfBounds(SETTINGS)
   await expectOnScreen('1152×378 at 144,522')
-  await overlay.showAiResultPanel(DEFAULT_SETTINGS)
+  await overlay.showAiResultPanel(SETTINGS)
   await expectOnScreen('760×680 at 340,110')
   overlay.hideOverlay()
   await expectOnScreen('hidden')
@@ -169,7 +171,7 @@ it('is there again after all that stands behind its window was killed', async ()
   process.kill(Number(await display.run('pgrep', '-P', String(process.pid), 'vellumate')), 'SIGKILL')
   await soon(async () => expect([null, old]).not.toContain(overlay.getOverlayWindow()))
   expect(overlay.isOverlayVisible()).toBe(false)
-  expect(overlay.toggleOverlay(DEFAULT_SETTINGS)).toBe(true)
+  expect(overlay.toggleOverlay(SETTINGS)).toBe(true)
   await expectOnScreen('1152×378 at 144,522')
   await expectFront('Vellumate')
 })

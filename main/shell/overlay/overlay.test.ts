@@ -3,10 +3,16 @@ import { DEFAULT_SETTINGS } from '../../../packages/shared/app-settings.ts'
 import { createMemoryDesktop } from '../../../platform/memory/memory-desktop.ts'
 import type { MemoryWindow } from '../../../platform/memory/memory-windows.ts'
 import { emptyDataFolder } from '../../../test/data-folder.ts'
+import { updateSettings } from '../../core/settings-store.ts'
 import { createOverlay } from './overlay.ts'
 
+const SETTINGS = { ...DEFAULT_SETTINGS, hasOnboarded: true }
+
 emptyDataFolder()
-beforeEach(() => void vi.useFakeTimers())
+beforeEach(() => {
+  updateSettings({ hasOnboarded: true })
+  vi.useFakeTimers()
+})
 afterEach(() => void vi.useRealTimers())
 
 const SHELF = { width: 1152, height: 378, x: 144, y: 522 }
@@ -22,7 +28,7 @@ function setUp(platform: NodeJS.Platform = 'linux') {
   const updates = { requestBackgroundUpdateCheck: vi.fn() }
   const overlay = createOverlay({ desktop, events: { toOverlay }, updates })
   overlay.setOverlayWindowProvider(() => {
-    const window = overlay.createOverlayWindow(DEFAULT_SETTINGS)
+    const window = overlay.createOverlayWindow(SETTINGS)
     void window.loadUrl('http://localhost/')
     return window
   })
@@ -35,7 +41,7 @@ it('slides the shelf in from the edge and out again, and gives the focus back at
   const { desktop, overlay, updates, told, window } = setUp()
   expect(window()).toMatchObject({ bounds: SHELF, visible: false, resizable: false })
 
-  expect(overlay.toggleOverlay(DEFAULT_SETTINGS)).toBe(true)
+  expect(overlay.toggleOverlay(SETTINGS)).toBe(true)
   expect(overlay.isOverlayVisible()).toBe(true)
   expect(told()).toEqual(['app:navigate /', 'overlay:visibility true'])
   expect(updates.requestBackgroundUpdateCheck).toHaveBeenCalledOnce()
@@ -47,7 +53,7 @@ it('slides the shelf in from the edge and out again, and gives the focus back at
   await pass(SLIDE_MS)
   expect(window().bounds).toEqual(SHELF)
 
-  expect(overlay.toggleOverlay(DEFAULT_SETTINGS)).toBe(false)
+  expect(overlay.toggleOverlay(SETTINGS)).toBe(false)
   expect(overlay.isOverlayVisible()).toBe(false)
   await pass()
   expect(window()).toMatchObject({ focused: false, visible: true })
@@ -62,7 +68,7 @@ it('slides the shelf in from the edge and out again, and gives the focus back at
 it('is there and gone at once for users who want no animations', async () => {
   const { desktop, overlay, window } = setUp()
   desktop.screen.next = { ...desktop.screen.next, reducesMotion: true }
-  overlay.toggleOverlay(DEFAULT_SETTINGS)
+  overlay.toggleOverlay(SETTINGS)
   await pass()
   expect(window()).toMatchObject({ bounds: SHELF, visible: true, focused: true })
   overlay.hideOverlay()
@@ -72,9 +78,9 @@ it('is there and gone at once for users who want no animations', async () => {
 
 it('only takes the focus at a second press within half a second', async () => {
   const { overlay, window } = setUp()
-  overlay.toggleOverlay(DEFAULT_SETTINGS)
+  overlay.toggleOverlay(SETTINGS)
   await pass(300)
-  expect(overlay.toggleOverlay(DEFAULT_SETTINGS)).toBe(true)
+  expect(overlay.toggleOverlay(SETTINGS)).toBe(true)
   await pass(SLIDE_MS)
   expect(window()).toMatchObject({ bounds: SHELF, focused: true })
 })
@@ -101,7 +107,7 @@ it('does not slide in again while it is there', async () => {
   const { overlay, window } = setUp()
   void overlay.showOverlay()
   await pass(SLIDE_MS)
-  void overlay.showOverlay({ ...DEFAULT_SETTINGS, cardSize: 'small' })
+  void overlay.showOverlay({ ...SETTINGS, cardSize: 'small' })
   await pass()
   expect(window()).toMatchObject({ bounds: { ...SHELF, height: 310, y: 590 }, focused: true })
 })
@@ -111,7 +117,7 @@ it('keeps the onboarding panel until its page leaves it', async () => {
   void overlay.showOverlay()
   await pass(100)
   told()
-  void overlay.showOnboardingPanel(DEFAULT_SETTINGS)
+  void overlay.showOnboardingPanel(SETTINGS)
   await pass(SLIDE_MS)
   expect(told()).toEqual(['app:navigate /', 'overlay:visibility true'])
   expect(window()).toMatchObject({ bounds: ONBOARDING, visible: true, onTop: undefined })
@@ -127,16 +133,27 @@ it('keeps the onboarding panel until its page leaves it', async () => {
   expect(window()).toMatchObject({ bounds: SHELF, onTop: 'pop-up-menu' })
 })
 
+it('comes as the onboarding panel while the first steps are to be done, also over a shelf that slides in', async () => {
+  const { overlay, window } = setUp()
+  void overlay.showOverlay()
+  await pass(100)
+  void overlay.showOverlay(DEFAULT_SETTINGS)
+  await pass(SLIDE_MS)
+  expect(window()).toMatchObject({ bounds: ONBOARDING, visible: true, focused: true })
+  await overlay.repositionShelf({ ...DEFAULT_SETTINGS, cardSize: 'small' })
+  expect(window().bounds).toEqual(ONBOARDING)
+})
+
 it('leaves a panel alone that is restored on its way out', async () => {
   const { overlay, window } = setUp()
-  void overlay.showAiResultPanel(DEFAULT_SETTINGS)
+  void overlay.showAiResultPanel(SETTINGS)
   await pass()
   expect(window()).toMatchObject({ bounds: AI_PANEL, onTop: 'pop-up-menu' })
   overlay.hideOverlay()
   await pass(100)
   const { y } = window().bounds
   // The page closes its panel as soon as it hears that it is hidden.
-  await overlay.restoreShelfBounds(DEFAULT_SETTINGS)
+  await overlay.restoreShelfBounds(SETTINGS)
   expect(window().bounds).toMatchObject({ width: 760, y })
   await pass(SLIDE_MS)
   void overlay.showOverlay()
@@ -146,17 +163,17 @@ it('leaves a panel alone that is restored on its way out', async () => {
 
 it('follows a changed layout in the shape it has, and shows nothing that is hidden', async () => {
   const { overlay, window } = setUp()
-  const small = { ...DEFAULT_SETTINGS, cardSize: 'small' } as const
+  const small = { ...SETTINGS, cardSize: 'small' } as const
   await overlay.repositionShelf(small)
   expect(window()).toMatchObject({ visible: false, bounds: { ...SHELF, height: 310, y: 590 } })
   // A slide under way ends where the shelf belongs now.
   void overlay.showOverlay(small)
   await pass(100)
-  void overlay.repositionShelf(DEFAULT_SETTINGS)
+  void overlay.repositionShelf(SETTINGS)
   await pass(SLIDE_MS)
   expect(window().bounds).toEqual(SHELF)
 
-  await overlay.showAiResultPanel(DEFAULT_SETTINGS)
+  await overlay.showAiResultPanel(SETTINGS)
   await overlay.repositionShelf(small)
   expect(window().bounds).toEqual(AI_PANEL)
   overlay.hideOverlay()
@@ -196,7 +213,7 @@ it('builds a window anew whose page was lost, three times in two minutes', async
   await pass(1000)
   expect(window()).toBeNull()
   // The next summon does it.
-  expect(overlay.toggleOverlay(DEFAULT_SETTINGS)).toBe(true)
+  expect(overlay.toggleOverlay(SETTINGS)).toBe(true)
   await pass(SLIDE_MS)
   expect(window()).toMatchObject({ bounds: SHELF, visible: true })
 
@@ -240,12 +257,12 @@ it('does nothing without a window', async () => {
   const { overlay, told, window } = setUp()
   await window().close()
   overlay.setOverlayWindowProvider(() => {
-    overlay.createOverlayWindow(DEFAULT_SETTINGS)
+    overlay.createOverlayWindow(SETTINGS)
     throw new Error('no pages')
   })
-  expect(overlay.toggleOverlay(DEFAULT_SETTINGS)).toBe(false)
+  expect(overlay.toggleOverlay(SETTINGS)).toBe(false)
   await overlay.showOverlay()
-  await overlay.showAiResultPanel(DEFAULT_SETTINGS)
+  await overlay.showAiResultPanel(SETTINGS)
   overlay.hideOverlay()
   expect([window(), overlay.isOverlayVisible(), told()]).toEqual([null, false, []])
 })
@@ -267,7 +284,7 @@ it('conceals the overlay on macOS instead of hiding it, and tries twice to bring
   expect(window()).toMatchObject({ bounds: SHELF, opacity: 0, clickThrough: true, visible: true })
   expect(desktop.calls.of('window.hide')).toEqual([])
 
-  void overlay.showAiResultPanel(DEFAULT_SETTINGS)
+  void overlay.showAiResultPanel(SETTINGS)
   await pass()
   expect(window()).toMatchObject({ bounds: AI_PANEL, opacity: 1, clickThrough: false, onTop: 'pop-up-menu' })
 })

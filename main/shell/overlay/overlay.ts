@@ -138,6 +138,8 @@ export function createOverlay({ desktop, events, updates }: OverlayDeps) {
     void verifyOverlayPainted(window, settings)
     void track({ type: 'overlay_open', platform })
 
+    // The page draws the first steps then, which do not fit into the shelf's strip.
+    if (!settings.hasOnboarded && shape !== 'onboarding') return showPanel('onboarding', settings)
     if (shape === 'onboarding' || shape === 'settings') return placePanel(window, 'onboarding', settings)
     if (!wasVisible || isMac) return summon(window, settings)
     // It is there already: sliding in once more would only make it flicker.
@@ -227,7 +229,7 @@ export function createOverlay({ desktop, events, updates }: OverlayDeps) {
     restoreShelfBounds: (settings: Partial<AppSettings>) => applyShelfBounds(completed(settings)),
     async repositionShelf(settings: AppSettings) {
       if (shape === 'shelf') await applyShelfBounds(completed(settings))
-      else if (isVisible) await showPanel(shape === 'ai' ? 'ai' : 'settings', settings)
+      else if (isVisible) await showPanel(shape, settings)
     },
     showSettingsPanel: (settings: AppSettings) => showPanel('settings', settings),
     showOnboardingPanel: (settings: AppSettings) => showPanel('onboarding', settings),

@@ -215,14 +215,9 @@ async function takeShortcuts(services: CoreServices, settings: AppSettings): Pro
   reportShortcuts(services, settings, await shortcuts.registerAllShortcuts(settings))
 }
 
-/** The first start shows the shelf, so that the user has seen it once; later ones stay in the background. */
-function welcome({ overlay, events }: CoreServices): void {
-  setTimeout(() => {
-    const settings = updateSettings({ hasOnboarded: true })
-    // The page offers its tips from then on.
-    events.toEveryWindow('settings:changed', settings)
-    void overlay.showOverlay(settings)
-  }, FIRST_SHOW_MS)
+/** A start with the first steps still to do shows them; later ones stay in the background. */
+function welcome({ overlay }: CoreServices): void {
+  setTimeout(() => void overlay.showOverlay(getSettings()), FIRST_SHOW_MS)
 }
 
 /** Sleep, locks and new displays take shortcuts, connections and secrets away. */

@@ -2,7 +2,7 @@ import { useEffect, useRef } from 'react'
 import { isPreviewableMediaClip } from '../../../packages/shared/clip-media.ts'
 import type { ClipboardItem } from '../../../packages/shared/clip.ts'
 import { core } from '../../bridge/vellumate.ts'
-import { isSidebar, useAppStore } from '../../store/app-store.ts'
+import { isOnboarding, isSidebar, useAppStore } from '../../store/app-store.ts'
 import { isLayerOpen } from '../../ui/layers.ts'
 import { requestAskAi } from '../ai/ask-ai.ts'
 import { isCaptureGhost } from '../../store/capture-placeholder.ts'
@@ -188,8 +188,8 @@ export function useKeyboardNavigation() {
 
   useEffect(() => {
     const onKeyDown = (event: KeyboardEvent) => {
-      const { isOverlayVisible, onboardingPreview, setRevealSensitive } = store.getState()
-      if (!isOverlayVisible || onboardingPreview || isLayerOpen()) return
+      const { isOverlayVisible, setRevealSensitive } = store.getState()
+      if (!isOverlayVisible || isOnboarding(store.getState()) || isLayerOpen()) return
       // Enter that ends the composition of a word belongs to the input method.
       if (event.defaultPrevented || event.isComposing) return
 

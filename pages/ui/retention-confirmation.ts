@@ -1,8 +1,8 @@
-import { isForeverRetentionDays } from '../../../packages/shared/retention.ts'
-import type { RetentionPolicy } from '../../../packages/shared/search-filters.ts'
+import { isForeverRetentionDays } from '../../packages/shared/retention.ts'
+import type { RetentionPolicy } from '../../packages/shared/search-filters.ts'
 
 /** What a changed policy would do, as the words to ask with: a count, one of the texts, and sentences after it. */
-export interface RetentionPlan {
+export interface RetentionConfirmPlan {
   /** Clips that go from this computer at once; null when they could not be counted. */
   count: number | null
   variant?: 'countUnknown' | 'nothingLocal'
@@ -24,7 +24,10 @@ const CLOUD_NOTES = {
 
 const effectiveDays = ({ maxDays }: RetentionPolicy) => (isForeverRetentionDays(maxDays) ? Infinity : maxDays)
 
-export function isStricterRetention(next: RetentionPolicy, account: RetentionPolicy): boolean {
+const retentionChanged = (previous: RetentionPolicy, next: RetentionPolicy) =>
+  previous.maxDays !== next.maxDays || previous.maxCount !== next.maxCount
+
+function retentionStricterThan(next: RetentionPolicy, account: RetentionPolicy): boolean {
   const days = effectiveDays(next)
   return days < effectiveDays(account) || (days < Infinity && next.maxCount < account.maxCount)
 }
@@ -36,8 +39,8 @@ export async function planRetentionConfirm(
   previous: RetentionPolicy,
   next: RetentionPolicy,
   { preview, account }: RetentionLookups,
-): Promise<RetentionPlan | null> {
-  if (previous.maxDays === next.maxDays && previous.maxCount === next.maxCount) return null
+): Promise<RetentionConfirmPlan | null> {
+  if (!retentionChanged(previous, next)) return null
   const [count, policy] = await Promise.all([
     preview(next).catch(() => null),
     account?.().catch(() => 'unknown' as const) ?? null,
@@ -45,7 +48,7 @@ export async function planRetentionConfirm(
 
   let cloud: keyof typeof CLOUD_NOTES | null = null
   if (policy === 'unknown') cloud = 'cloudMaybe'
-  else if (policy && isStricterRetention(next, policy)) cloud = 'cloudTightens'
+  else if (policy && retentionStricterThan(next, policy)) cloud = 'cloudTightens'
   const note = cloud ? ` ${CLOUD_NOTES[cloud]}` : ''
   const extras = cloud ? [cloud] : []
 
@@ -70,7 +73,7 @@ export async function planRetentionConfirm(
 export async function confirmRetentionChange(
   previous: RetentionPolicy,
   next: RetentionPolicy,
-  services: RetentionLookups & { confirm: (message: string, plan: RetentionPlan) => Promise<boolean> | boolean },
+  services: RetentionLookups & { confirm: (message: string, plan: RetentionConfirmPlan) => Promise<boolean> | boolean },
 ): Promise<boolean> {
   const plan = await planRetentionConfirm(previous, next, services)
   return !plan || services.confirm(plan.message, plan)

@@ -1,0 +1,99 @@
+import { useState, type FormEvent } from 'react'
+import { core } from '../bridge/vellumate.ts'
+import { Button } from '../ui/button.tsx'
+import { GoogleIcon } from '../ui/google-icon.tsx'
+import type { SignInMode } from '../ui/signing-in.ts'
+import { Input } from '../ui/text-field.tsx'
+import './sign-in-card.css'
+
+const WORDS = {
+  signin: { submit: 'Sign in', busy: 'Signing in…', other: 'Need an account? Sign up' },
+  signup: { submit: 'Create account', busy: 'Creating…', other: 'Have an account? Sign in' },
+} as const
+
+export interface SignInCardProps {
+  isBusy: boolean
+  /** Why the last attempt failed. */
+  error: string | null
+  onGoogle: () => void
+  onEmail: (email: string, password: string, mode: SignInMode) => void
+  onMaybeLater: () => void
+}
+
+/** Offers an account without asking for one. */
+export function SignInCard({ isBusy, error, onGoogle, onEmail, onMaybeLater }: SignInCardProps) {
+  const [mode, setMode] = useState<SignInMode | null>(null)
+  const [email, setEmail] = useState('')
+  const [password, setPassword] = useState('')
+  const { hasGoogleSignIn } = core().app
+
+  const problem = error && (
+    <p className="field-error" role="alert">
+      {error}
+    </p>
+  )
+  if (!mode) {
+    return (
+      <div className="sign-in-card">
+        {hasGoogleSignIn && (
+          <>
+            <Button busy={isBusy} icon={GoogleIcon} onClick={onGoogle}>
+              {isBusy ? 'Opening…' : 'Continue with Google'}
+            </Button>
+            <div className="sign-in-or" aria-hidden="true">
+              or
+            </div>
+          </>
+        )}
+        <Button variant={hasGoogleSignIn ? 'outline' : 'default'} disabled={isBusy} onClick={() => setMode('signin')}>
+          Continue with email
+        </Button>
+        {problem}
+        <button type="button" className="text-link" onClick={onMaybeLater}>
+          Maybe later — stay local
+        </button>
+      </div>
+    )
+  }
+
+  function submit(event: FormEvent) {
+    event.preventDefault()
+    if (mode && email.trim() && password && !isBusy) onEmail(email.trim(), password, mode)
+  }
+  const { submit: label, busy, other } = WORDS[mode]
+  return (
+    <form className="sign-in-card" onSubmit={submit}>
+      <Input
+        autoFocus
+        type="email"
+        aria-label="Email"
+        placeholder="ann@example.com"
+        autoComplete="email"
+        disabled={isBusy}
+        value={email}
+        onChange={(event) => setEmail(event.target.value)}
+      />
+      <Input
+        type="password"
+        aria-label="Password"
+        placeholder="Password"
+        autoComplete={mode === 'signin' ? 'current-password' : 'new-password'}
+        disabled={isBusy}
+        value={password}
+        onChange={(event) => setPassword(event.target.value)}
+      />
+      {problem}
+      <Button type="submit" busy={isBusy}>
+        {isBusy ? busy : label}
+      </Button>
+      <div className="sign-in-links">
+        <button type="button" className="text-link" onClick={() => setMode(mode === 'signin' ? 'signup' : 'signin')}>
+          {other}
+        </button>
+        <button type="button" className="text-link" onClick={() => setMode(null)}>
+          Back
+        </button>
+      </div>
+    </form>
+  )
+}

@@ -1,0 +1,163 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { SIGNED_OUT_STATE } from '../../packages/shared/sync-records.ts'
+import { startPages } from '../../test/page-fixture.ts'
+
+let pages: Awaited<ReturnType<typeof startPages>>
+beforeAll(async () => {
+  pages = await startPages()
+})
+afterAll(() => pages.close())
+
+type Options = NonNullable<Parameters<typeof pages.open>[0]>
+
+async function openWizard(options: Options = {}) {
+  const opened = await pages.open({
+    size: { width: 1152, height: 792 },
+    reducedMotion: 'reduce',
+    ...options,
+    settings: { hasOnboarded: false, ...options.settings },
+  })
+  const { page, core } = opened
+  const press = (name: string) => page.getByRole('button', { name, exact: true }).click()
+  const isAt = (step: string) => page.locator(`[data-step="${step}"]`).waitFor()
+  const reported = () =>
+    core.callsOf('analytics:track').map(([event]) => {
+      const { type, stepId } = event as { type: string; stepId?: string }
+      return stepId ? `${type} ${stepId}` : type
+    })
+  return { ...opened, press, isAt, reported }
+}
+
+test('leads by Enter alone from the welcome to the shelf, and pastes nothing on the way', async () => {
+  const { page, core, push, isAt, reported, problems, close } = await openWizard({ app: { hasAccounts: false } })
+  const enter = () => page.keyboard.press('Enter')
+  await isAt('welcome')
+  await enter()
+  await isAt('climax')
+  // The sample first, then on.
+  await enter()
+  await page.getByText('Listening — watch your shelf…').waitFor()
+  await push('clipboard:new', core.clips[0]!)
+  await page.getByText('It landed in your shelf').waitFor()
+  await enter()
+  await isAt('security')
+  await enter()
+  await isAt('q_pain')
+  await enter()
+  await page.getByText('Continue when you’re ready').waitFor()
+  await page.getByRole('button', { name: 'Continue', exact: true }).focus()
+  for (const step of ['capture_mode', 'setup_prefs', 'done']) {
+    await enter()
+    await isAt(step)
+  }
+  expect(core.callsOf('overlay:restoreBounds')).toEqual([])
+  await enter()
+  await page.locator('.clip-card').first().waitFor()
+
+  expect(core.callsOf('settings:update')).toEqual([[{ hasOnboarded: true }]])
+  expect(core.callsOf('onboarding:save')).toEqual([
+    [expect.objectContaining({ biggestPain: ['lose_history'], name: null, commitment: null, heardAbout: null })],
+  ])
+  await expect.poll(() => core.callsOf('overlay:restoreBounds')).toHaveLength(1)
+  expect(core.callsOf('clipboard:paste')).toEqual([])
+  expect(reported().slice(0, 3)).toEqual(['onboard_start welcome', 'onboard_step welcome', 'onboard_step climax'])
+  expect(reported().at(-1)).toBe('onboard_complete')
+  expect(problems).toEqual([])
+  await close()
+})
+
+test('catches what the user copies elsewhere, and forgets it on leaving the screen, not the answers', async () => {
+  const { page, core, push, press, isAt, close } = await openWizard()
+  await press('Continue')
+  await isAt('climax')
+  await push('clipboard:new', core.clips[1]!)
+  await page.getByText('It landed in your shelf').waitFor()
+  await press('Continue')
+  await press('Continue')
+  await press('I lose things I copied earlier')
+  await press('Passwords/secrets sitting in my history')
+  await press('I lose things I copied earlier')
+  await push('overlay:visibility', false)
+  await page.locator('.wizard').waitFor({ state: 'detached' })
+  await push('overlay:visibility', true)
+  await isAt('q_pain')
+  expect(core.callsOf('overlay:showOnboarding')).toHaveLength(2)
+  await press('Continue')
+  await press('Extract this clip')
+  await page.getByText('Extracted: emails').waitFor()
+  await close()
+})
+
+test('goes on with the questions about syncing after a first sign-in, and shows a failed one', async () => {
+  const userId = 'u1'
+  const signIns: unknown[] = []
+  const { page, core, press, isAt, close } = await openWizard({
+    answers: {
+      'sync:signIn': (...given) => {
+        signIns.push(given)
+        if (signIns.length === 1) throw new Error('Firebase: Error (auth/invalid-credential).')
+        return { ...SIGNED_OUT_STATE, userId }
+      },
+    },
+  })
+  await press('Continue')
+  for (let i = 0; i < 2; i++) await press('Continue')
+  await press('I want to do more with what I copy')
+  for (let i = 0; i < 4; i++) await press('Continue')
+  await isAt('everywhere')
+  await press('Continue with email')
+  await page.getByRole('textbox', { name: 'Email' }).fill('ann@example.com')
+  await page.getByPlaceholder('Password').fill(' secret ')
+  await page.keyboard.press('Enter')
+  await page.getByRole('alert').filter({ hasText: "That email and password don't match." }).waitFor()
+  await press('Sign in')
+  await isAt('profile')
+  expect(signIns[1]).toEqual(['ann@example.com', ' secret '])
+  expect(core.callsOf('settings:update')).toEqual([[{ hasSignedIn: true, hasOnboarded: false }]])
+  expect(await page.getByRole('progressbar').getAttribute('aria-valuetext')).toBe('Step 1 of 9')
+
+  await page.keyboard.type('Ann')
+  await page.keyboard.press('Enter')
+  await press('Links')
+  await press('Continue')
+  await press('All day, every day')
+  await press('Continue')
+  await press('Two')
+  await press('Continue')
+  await press('Just me')
+  for (let i = 0; i < 3; i++) await press('Continue')
+  await page.getByText('“I want to do more with what I copy”').waitFor()
+  await press('Continue')
+  const value = 'You’ll copy around 9,000 times this month. Vellumate saves every one — your links, searchable by meaning, encrypted, on your two devices.' // prettier-ignore
+  await page.getByText(value).waitFor()
+  await press('Continue')
+  await page.locator('.clip-card').first().waitFor()
+  await close()
+})
+
+test('a preview changes nothing, and ends at once for an account that is no administrator', async () => {
+  const admin = { ...SIGNED_OUT_STATE, userId: 'u1', isAdmin: true }
+  const { page, core, push, press, isAt, close } = await openWizard({
+    settings: { hasOnboarded: true },
+    answers: { 'sync:getState': () => admin },
+  })
+  await page.locator('.clip-card').first().waitFor()
+  await push('app:runPreview', { kind: 'onboarding', track: 'first', stepId: 'everywhere' })
+  await isAt('everywhere')
+  await press('Continue with Google')
+  await isAt('profile')
+  // Answered already, but shown all the same.
+  await press('Continue')
+  await isAt('q_copies')
+  await press('Exit preview')
+  await page.locator('.clip-card').first().waitFor()
+  await expect.poll(() => core.callsOf('overlay:restoreBounds')).toHaveLength(1)
+
+  await push('app:runPreview', { kind: 'onboarding', track: 'sync', stepId: 'prime_value' })
+  await isAt('prime_value')
+  await push('sync:state', { ...admin, isAdmin: false })
+  await page.locator('.clip-card').first().waitFor()
+  for (const channel of ['analytics:track', 'onboarding:save', 'settings:update', 'sync:getGoogleTokens'])
+    expect(core.callsOf(channel)).toEqual([])
+  await close()
+})

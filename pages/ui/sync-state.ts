@@ -1,0 +1,27 @@
+import { useEffect, useState } from 'react'
+import type { SyncState } from '../../packages/shared/sync-records.ts'
+import { core } from '../bridge/vellumate.ts'
+
+/** The account and its sync as the core last told; null until it has. */
+export function useSyncState(): SyncState | null {
+  const [state, setState] = useState<SyncState | null>(null)
+  useEffect(() => {
+    const { sync } = core()
+    let isTold = false
+    const follow = (news: SyncState) => {
+      isTold = true
+      setState(news)
+    }
+    const unsubscribe = sync.onState(follow)
+    sync.getState().then(
+      // What was pushed meanwhile is newer than this answer.
+      (answer) => isTold || follow(answer),
+      () => {},
+    )
+    return () => {
+      isTold = true
+      unsubscribe()
+    }
+  }, [])
+  return state
+}
