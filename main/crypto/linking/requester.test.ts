@@ -1,0 +1,92 @@
+import { afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest'
+import { approvalAt, compareCodes, encryptedAccount } from '../../../test/encrypted-device.ts'
+import { until } from '../../../test/syncing-device.ts'
+
+const REQUESTS = 'users/ann/deviceRequests'
+let account: ReturnType<typeof encryptedAccount>
+
+beforeAll(() => {
+  for (const level of ['log', 'warn'] as const) vi.spyOn(console, level).mockImplementation(() => {})
+})
+beforeEach(() => {
+  account = encryptedAccount()
+})
+afterEach(() => {
+  vi.useRealTimers()
+  account.remove()
+})
+const fakeTime = () => vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] })
+const openRequest = () => account.cloud.in(REQUESTS)[0]?.id
+/** Waits for real work to be done, without letting the clock go on. */
+const settled = async () => {
+  for (let i = 0; i < 30; i++) await new Promise((resolve) => setImmediate(resolve))
+}
+
+it('asks again after 6, 18, 54 and then every 60 seconds, also when sync starts anew in between', async () => {
+  await account.first().then(({ device }) => device.disable())
+  fakeTime()
+  const device = account.add()
+  await device.enable()
+  await settled()
+  const waits: number[] = []
+  for (let i = 0; i < 5; i++) {
+    const id = openRequest()!
+    // Something sends the asking device back to the start.
+    const answer = `users/ann/deviceKeys/${id}`
+    const grantorPub = Buffer.alloc(32, 9).toString('base64')
+    account.cloud.apply([{ kind: 'set', path: answer, fields: { grantorPub, wrapped: 'e2e:v1:x' } }])
+    await settled()
+    expect(openRequest()).toBeUndefined()
+    if (i === 2) await device.enable()
+    let seconds = 0
+    for (; !openRequest() && seconds < 100; seconds++) {
+      vi.advanceTimersByTime(1000)
+      await settled()
+    }
+    waits.push(seconds)
+  }
+  expect(waits).toEqual([6, 18, 54, 60, 60])
+})
+
+it('lets a request go after ten minutes, and a code after four', async () => {
+  const { device } = await account.first()
+  fakeTime()
+  const asking = account.add()
+  await asking.enable()
+  await settled()
+  const first = openRequest()
+  vi.advanceTimersByTime(600_000)
+  await settled()
+  expect(account.cloud.fields(`${REQUESTS}/${first}`)).toBeUndefined()
+  vi.advanceTimersByTime(6000)
+  const { id } = await approvalAt(device, 'review')
+  expect(id).not.toBe(first)
+  await device.encryption.reviewDeviceRequest(id)
+  await until(() => expect(asking.state().handoffCode).not.toBeNull())
+  vi.advanceTimersByTime(240_000)
+  await until(() => expect(asking.state().handoffCode).toBeNull())
+})
+
+it('does not take a key any more whose account has moved on before the user confirmed', async () => {
+  const { device } = await account.first()
+  const asking = await account.locked()
+  await compareCodes(device, asking)
+  account.cloud.apply([{ kind: 'update', path: 'users/ann/e2e/keywrap', fields: { keyId: 'k9' } }])
+  expect(await asking.encryption.confirmDeviceHandoff(true)).toEqual({
+    ok: false,
+    error: 'The account encryption key changed — try again.',
+  })
+  expect(asking.context.held.key).toBeNull()
+})
+
+it('starts sync again instead of asking for ever when the account’s key document is gone', async () => {
+  const { device } = await account.first()
+  device.disable()
+  const asking = account.add()
+  await asking.enable()
+  await asking.becomes('locked', { e2eeBlocked: null })
+  asking.encryption.stopLockedHandoffWatch()
+  account.cloud.apply([{ kind: 'delete', path: 'users/ann/e2e/keywrap' }])
+  asking.encryption.retryDeviceHandoff()
+  await asking.becomes('locked', { e2eeBlocked: 'keywrap-removed' })
+})
