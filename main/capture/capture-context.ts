@@ -15,6 +15,8 @@ export interface CaptureCallbacks {
   onStillThere(id: string): void
   /** Something was found out about a stored clip. */
   onItemUpdate(clip: ClipboardItem): void
+  /** Copies wait in memory for space on the disk. */
+  onDiskFull(): void
   onCaptureStart(): void
   onCaptureSettled(): void
   onClipProgress(progress: ClipProgress): void

@@ -302,6 +302,27 @@ describe('trouble', () => {
     await vi.waitFor(() => expect(stored()).toEqual(['b', 'a']))
   })
 
+  it('keeps what is copied while the disk is full, and says so once', async () => {
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+    const onDiskFull = vi.fn()
+    monitor.setOnDiskFull(onDiskFull)
+    const full = Object.assign(new Error('database or disk is full'), { code: 'SQLITE_FULL' })
+    const prepare = vi.spyOn(database, 'prepareCopy').mockResolvedValue({
+      discard() {},
+      store: () => {
+        throw full
+      },
+    })
+    for (const text of ['a', 'b']) await copy(text)
+    await vi.advanceTimersByTimeAsync(11_000)
+    expect(stored()).toEqual([])
+    prepare.mockRestore()
+    await vi.advanceTimersByTimeAsync(10_000)
+    await vi.waitFor(() => expect(stored()).toEqual(['b', 'a']))
+    expect(onDiskFull).toHaveBeenCalledOnce()
+    vi.useRealTimers()
+  })
+
   it('ends after three attempts for one state', async () => {
     const failing = vi.spyOn(database, 'prepareCopy').mockImplementation(fullDisk)
     monitor.start()

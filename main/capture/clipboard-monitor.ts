@@ -7,6 +7,7 @@ import type { RetentionPolicy } from '../../packages/shared/search-filters.ts'
 import type { ClipboardSnapshot } from '../../platform/clipboard.ts'
 import { appFolders } from '../../platform/folders.ts'
 import { contentHash } from '../core/content-hash.ts'
+import { isDiskFull } from '../core/whole-files.ts'
 import { getDeviceId } from '../core/device-identity.ts'
 import type { ClipboardDatabase } from '../library/clipboard-database.ts'
 import { AssetStore } from './files/asset-store.ts'
@@ -31,6 +32,7 @@ import { hydratePendingImages } from './pending-images.ts'
 import type { SharedClipboard } from './clipboard/shared-clipboard.ts'
 import { sweepClearCopies } from './clipboard/sweep-clear-copies.ts'
 import { isRecentlySyncedDupKey } from './synced-pictures.ts'
+import { UnstoredCopies } from './unstored-copies.ts'
 
 const POLL_MS = 100
 /** Programs put a copy on the clipboard in two or three steps: the last one counts. */
@@ -55,6 +57,7 @@ export class ClipboardMonitor {
   readonly #clipboard: SharedClipboard
   readonly #context: EnrichmentContext
   readonly #callbacks: Partial<CaptureCallbacks> = {}
+  readonly #unstored: UnstoredCopies
   readonly #rules = { ...DEFAULT_COPY_RULES }
   readonly #settings: EnrichmentSettings = {
     ignore: DEFAULT_IGNORE_SETTINGS,
@@ -97,8 +100,10 @@ export class ClipboardMonitor {
         }
       },
     }
+    this.#unstored = new UnstoredCopies(database, () => this.#context.tell('onDiskFull'))
   }
 
+  setOnDiskFull = (callback: CaptureCallbacks['onDiskFull']) => void (this.#callbacks.onDiskFull = callback)
   setOnCapture = (callback: CaptureCallbacks['onCapture']) => void (this.#callbacks.onCapture = callback)
   setOnStillThere = (callback: CaptureCallbacks['onStillThere']) => void (this.#callbacks.onStillThere = callback)
   setOnItemUpdate = (callback: CaptureCallbacks['onItemUpdate']) => void (this.#callbacks.onItemUpdate = callback)
@@ -156,6 +161,7 @@ export class ClipboardMonitor {
   stop(): void {
     this.#isOver = true
     this.#life = {}
+    this.#unstored.stop()
     clearInterval(this.#interval)
     clearTimeout(this.#soon)
     clearTimeout(this.#retentionTimer)
@@ -352,9 +358,17 @@ export class ClipboardMonitor {
     if (life !== this.#life) return 'handled'
     const ownWrite = countsAsOwnWrite(verdict, seen)
     if (copy && verdict === 'store') {
-      const item = copy.store(describeCopy(clip, formats, sensitive, tools.platform, found))
-      this.#announce(item)
-      this.#finish(item, clip, formats, sensitive)
+      const metadata = describeCopy(clip, formats, sensitive, tools.platform, found)
+      const onStored = (item: ClipboardItem) => {
+        this.#announce(item)
+        this.#finish(item, clip, formats, sensitive)
+      }
+      try {
+        onStored(copy.store(metadata))
+      } catch (error) {
+        if (!isDiskFull(error)) throw error
+        this.#unstored.add({ clip, metadata, onStored })
+      }
     }
     if (verdict === 'not-a-copy' && newest?.hash === knownHash) this.#context.tell('onStillThere', newest.id)
     seen.rememberLastClip(clip, ownWrite)

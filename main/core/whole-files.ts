@@ -41,3 +41,9 @@ export async function makeWhole(path: string, make: (unfinished: string) => Prom
     throw error
   }
 }
+
+/** Whether a write failed because the disk takes nothing at the moment; the database engine has many words for it. */
+export const isDiskFull = (error: unknown): boolean =>
+  /^(?:SQLITE_FULL|SQLITE_IOERR(?!_(?:READ|SHORT_READ|DATA|CORRUPTFS))|ENOSPC|EDQUOT)/.test(
+    String((error as { code?: unknown }).code),
+  )

@@ -103,9 +103,11 @@ describe('before the library is opened', () => {
     expect(await ensureDatabaseHealthy(path)).toEqual({ ok: true })
     await libraryWithBackups()
     expect(await ensureDatabaseHealthy(path)).toEqual({ ok: true })
-    const busy = Object.assign(new Error('database is locked'), { code: 'SQLITE_BUSY' })
-    vi.mocked(thread.workOnDatabase).mockRejectedValueOnce(busy)
-    expect(await ensureDatabaseHealthy(path)).toEqual({ ok: true })
+    // Another program holds the file; the disk is full.
+    for (const code of ['SQLITE_BUSY', 'SQLITE_IOERR_SHMSIZE', 'SQLITE_FULL']) {
+      vi.mocked(thread.workOnDatabase).mockRejectedValueOnce(Object.assign(new Error(), { code }))
+      expect(await ensureDatabaseHealthy(path)).toEqual({ ok: true })
+    }
     expect(setAside()).toEqual([])
   })
 

@@ -16,8 +16,11 @@ export function isNativeModuleLoadError(error: unknown): boolean {
   )
 }
 
-/** Another program may hold the file, or the disk be full: neither is damage. */
-const NOT_EXAMINED = /^SQLITE_(?:BUSY|LOCKED|CANTOPEN|PERM|AUTH|READONLY|NOMEM|FULL)/
+/**
+ * What the engine says of a file that it read. Anything else is no damage: another program may hold the file, or the disk
+ * be full, which fails in many ways, since even reading needs a side file.
+ */
+const DAMAGE = /^SQLITE_(?:CORRUPT|NOTADB|FORMAT|ERROR|IOERR_(?:READ|SHORT_READ|DATA|CORRUPTFS))/
 
 /** The sqlite3 command-line shell, which can look at a file when our own engine does not load. */
 export async function sqlite3CliPath(): Promise<string | null> {
@@ -38,7 +41,7 @@ async function examine(
   } catch (error) {
     isEngineMissing = isNativeModuleLoadError(error)
     const { code = '' } = error as { code?: string }
-    if (!isEngineMissing && NOT_EXAMINED.test(code)) {
+    if (!isEngineMissing && !DAMAGE.test(code)) {
       console.warn(`[db-durability] ${path} could not be examined: ${(error as Error).message}`)
       return 'unknown'
     }

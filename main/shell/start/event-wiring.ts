@@ -100,7 +100,7 @@ export function createCaptureHandler(services: CoreServices, pushes: CloudPushSc
 }
 
 function wireMonitor(services: CoreServices, pushes: CloudPushSchedule): void {
-  const { monitor, events, syncEngine, tray, currentClip } = services
+  const { desktop, monitor, events, syncEngine, tray, currentClip } = services
   const tellDeleted = (clips: { id: string }[]) => {
     if (clips.length === 0) return
     const ids = clips.map(({ id }) => id)
@@ -111,6 +111,12 @@ function wireMonitor(services: CoreServices, pushes: CloudPushSchedule): void {
   const log = createCaptureLog()
   monitor.setOnCapture(createCaptureHandler(services, pushes, log))
   monitor.setOnStillThere((id) => currentClip.setCurrentClipboardId(id))
+  monitor.setOnDiskFull(() =>
+    desktop.dialogs.notify({
+      title: 'Your disk is full',
+      body: 'Vellumate stores what you copy as soon as there is space again. Until then it is lost when you quit.',
+    }),
+  )
   monitor.setOnCaptureStart(() => events.toOverlay('clipboard:capturing', true))
   monitor.setOnCaptureSettled(() => events.toOverlay('clipboard:capturing', false))
   monitor.setOnClipProgress(({ id, loaded, total, done, clear }) =>

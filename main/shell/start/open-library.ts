@@ -11,6 +11,7 @@ import {
   nativeSqliteLoadUserMessage,
   runBackgroundIntegrityCheck,
 } from '../../library/upkeep/database-health.ts'
+import { isDiskFull } from '../../core/whole-files.ts'
 import type { Desktop } from '../../../platform/desktop.ts'
 import { RESTORED_NOTICE } from './maintenance.ts'
 import { clearMarker, readMarker } from './one-time-tasks.ts'
@@ -22,6 +23,8 @@ const RESTORED =
 const STARTED_FRESH =
   'Your clipboard database was corrupted and no local backup was usable, so Vellumate started fresh. The damaged file was preserved next to the database. If you use cloud sync, your history will re-download automatically.'
 
+const DISK_FULL =
+  'The disk with your clipboard library is full. Your library is as it was: free some space, then start Vellumate again.'
 const SETTINGS_LOST =
   'The file with your settings was damaged, so they are back to the defaults. No clip is deleted for its age, and no usage is reported, until you choose otherwise. Please check in Settings which applications and websites are ignored, and how long your history is kept.'
 const LIBRARY_FOUND =
@@ -48,7 +51,9 @@ async function sayWhyNot(desktop: Desktop, error: unknown): Promise<void> {
   recordError('database_open', error, { fatal: true, process: 'desktop-main' })
   const message = isNativeModuleLoadError(error)
     ? nativeSqliteLoadUserMessage(error)
-    : `Could not open the clipboard database.\n\n${text}`
+    : isDiskFull(error)
+      ? DISK_FULL
+      : `Could not open the clipboard database.\n\n${text}`
   await tellStartFailed(desktop, message)
 }
 
