@@ -125,12 +125,11 @@ function put(target: CloudFields, key: string, value: unknown, isMerge: boolean,
 
 /** One device's connection to the cloud. */
 export class MemoryConnection implements Cloud {
-  /** Reads fail; writes fail too, and arrive once the device is back. */
-  isOffline = false
+  #isOffline = false
   /** The next writes arrive, and their callers hear that they did not. */
   lostAnswers = 0
   #waiting: CloudWrite[][] = []
-  #watches = new Set<{ check: Listener; stop: Listener }>()
+  #watches = new Set<{ check: Listener; lost: Listener; stop: Listener }>()
   readonly identity: Cloud['identity']
 
   constructor(
@@ -147,6 +146,15 @@ export class MemoryConnection implements Cloud {
     this.identity = { user } as Cloud['identity']
   }
 
+  /** Reads fail; writes fail too, and arrive once the device is back, by `goOnline`. */
+  get isOffline(): boolean {
+    return this.#isOffline
+  }
+  set isOffline(isOffline: boolean) {
+    this.#isOffline = isOffline
+    if (isOffline) for (const watch of this.#watches) watch.lost()
+  }
+
   #check(operation: 'read' | 'write', path: string): void {
     if (this.isOffline) throw new CloudError('unavailable', 'The client is offline.')
     const code = this.cloud.refuse(operation, path, this.userId)
@@ -155,6 +163,10 @@ export class MemoryConnection implements Cloud {
 
   async #commit(writes: readonly CloudWrite[]): Promise<void> {
     await nextTurn()
+    this.#commitNow(writes)
+  }
+
+  #commitNow(writes: readonly CloudWrite[]): void {
     if (this.isOffline) {
       this.#waiting.push([...writes])
       throw new CloudError('unavailable', 'The client is offline.')
@@ -197,30 +209,34 @@ export class MemoryConnection implements Cloud {
           },
           write: (write) => void writes.push(write),
         })
+        await nextTurn()
         if (this.isOffline) throw new CloudError('unavailable', 'The client is offline.')
         if ([...seen].some(([path, before]) => state(path) !== before)) continue
-        if (writes.length > 0) await this.#commit(writes)
+        if (writes.length > 0) this.#commitNow(writes)
         return answer
       }
     },
-    watchDocument: (path, next, failed) => {
+    watchDocument: (path, next, failed, { includeMetadataChanges = false } = {}) => {
       let before: string | undefined
-      return this.#watch(path, failed, () => {
-        const fields = this.cloud.documents.get(path)
+      let last: CloudDocument | null = null
+      return this.#watch(path, failed, includeMetadataChanges, (fromCache, isSourceNew) => {
+        const fields = fromCache ? last?.fields : this.cloud.documents.get(path)
         const now = JSON.stringify(fields) ?? ''
-        if (now === before) return
+        if (now === before && !isSourceNew) return
         before = now
-        const document = fields ? { id: path.split('/').at(-1)!, path, fields: structuredClone(fields) } : null
-        next({ document, fromCache: false, hasPendingWrites: false })
+        last = fields ? { id: path.split('/').at(-1)!, path, fields: structuredClone(fields) } : null
+        next({ document: last, fromCache, hasPendingWrites: false })
       })
     },
-    watchQuery: (query, next, failed) => {
+    watchQuery: (query, next, failed, { includeMetadataChanges = false } = {}) => {
       let before: Map<string, string> | undefined
-      return this.#watch(query.collection, failed, () => {
-        const documents = this.cloud.find(query)
-        const now = new Map(documents.map((document) => [document.id, JSON.stringify(document.fields)]))
+      let last: CloudDocument[] = []
+      return this.#watch(query.collection, failed, includeMetadataChanges, (fromCache, isSourceNew) => {
+        if (fromCache) return next({ documents: last, changes: [], fromCache, hasPendingWrites: false })
+        last = this.cloud.find(query)
+        const now = new Map(last.map((document) => [document.id, JSON.stringify(document.fields)]))
         const known = before ?? new Map<string, string>()
-        const changes: QuerySnapshot['changes'] = documents
+        const changes: QuerySnapshot['changes'] = last
           .filter(({ id }) => known.get(id) !== now.get(id))
           .map((document) => ({ kind: known.has(document.id) ? ('modified' as const) : ('added' as const), document }))
         for (const [id, fields] of known)
@@ -231,25 +247,40 @@ export class MemoryConnection implements Cloud {
             })
         const isFirst = !before
         before = now
-        if (isFirst || changes.length > 0) next({ documents, changes, fromCache: false, hasPendingWrites: false })
+        if (isFirst || isSourceNew || changes.length > 0)
+          next({ documents: last, changes, fromCache, hasPendingWrites: false })
       })
     },
   }
 
-  #watch(path: string, failed: (error: CloudError) => void, tell: Listener): Listener {
+  #watch(
+    path: string,
+    failed: (error: CloudError) => void,
+    hearsOfSource: boolean,
+    tell: (fromCache: boolean, isSourceNew: boolean) => void,
+  ): Listener {
+    let isLost = false
     // What the listener does belongs to the device that listens, not to the one whose write it hears of.
     const check = AsyncResource.bind(() => {
       if (this.isOffline || !this.#watches.has(watch)) return
       const code = this.cloud.refuse('read', path, this.userId)
-      if (!code) return tell()
-      stop()
-      failed(new CloudError(code, `Refused: ${path}`))
+      if (code) {
+        stop()
+        return failed(new CloudError(code, `Refused: ${path}`))
+      }
+      const isBack = isLost
+      isLost = false
+      tell(false, isBack && hearsOfSource)
+    })
+    const lost = AsyncResource.bind(() => {
+      if (hearsOfSource && !isLost) tell(true, true)
+      isLost = true
     })
     const stop = () => {
       this.#watches.delete(watch)
       this.cloud.listeners.delete(check)
     }
-    const watch = { check, stop }
+    const watch = { check, lost, stop }
     this.#watches.add(watch)
     this.cloud.listeners.add(check)
     setImmediate(check)

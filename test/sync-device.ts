@@ -19,12 +19,15 @@ process.env = new Proxy(env, {
   get: (target, key) => (key === 'XDG_CONFIG_HOME' && configHome.getStore()) || target[key as string],
 })
 
+const newHome = () => mkdtempSync(join(tmpdir(), 'vellumate-device-'))
+
 /**
  * One device of an account with a library and a connection of its own, for tests of single parts of sync. The parts are
- * put into its context by the test; what they ask of the others is only written down.
+ * put into its context by the test; what they ask of the others is only written down. With a home of an earlier one it is
+ * that device's next run.
  */
-export function syncDevice(cloud: MemoryCloud, userId = 'ann') {
-  const home = mkdtempSync(join(tmpdir(), 'vellumate-device-'))
+export function syncDevice(cloud: MemoryCloud, home = newHome()) {
+  const userId = 'ann'
   /** Runs code on this device, and all that it sets off. */
   const on = <Answer>(run: () => Answer): Answer => configHome.run(home, run)
   const library = on(() => new ClipboardDatabase())

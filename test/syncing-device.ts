@@ -23,8 +23,8 @@ import { syncDevice } from './sync-device.ts'
 const nothing = () => {}
 
 /** One device with all that syncs but accounts and keys: switched on by `enable`. */
-export function syncingDevice(cloud: MemoryCloud) {
-  const base = syncDevice(cloud)
+export function syncingDevice(cloud: MemoryCloud, home?: string) {
+  const base = syncDevice(cloud, home)
   const { context, connection, library, told, on } = base
   Object.assign(context.session, { ensureFirebase: async () => connection, refreshRestoredSession: async () => {} })
   Object.assign(context.encryption, {

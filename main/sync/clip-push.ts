@@ -6,7 +6,7 @@ import { isLookAlikeKey } from '../../packages/shared/image-identity.ts'
 import { clipContentEventAt, clipShelfRecency } from '../../packages/shared/shelf-rules.ts'
 import type { SyncState } from '../../packages/shared/sync-records.ts'
 import { track } from '../core/analytics.ts'
-import { getDeviceName } from '../core/device-identity.ts'
+import { getDeviceId, getDeviceName } from '../core/device-identity.ts'
 import { addPendingPush, getPendingPushes, removePendingPush } from '../core/pending-operations.ts'
 import { catchUpSince, setCatchUpWatermark } from '../core/sync-progress.ts'
 import { isBlockedWriteError } from '../crypto/blocked-writes.ts'
@@ -174,15 +174,17 @@ export function createClipPush(context: SyncContext): ClipPush {
     const contentEventAt = clipContentEventAt(found.createdAt, found.contentEventAt)
     const metadata = { ...withoutLocalMetadata(clip.metadata), contentEventAt }
     const { updatedAt, sourceApp } = clip
+    // The device that copied the clip would take the change for its own otherwise.
+    const written = { updatedAt, deviceId: getDeviceId(), syncedAt: SERVER_TIME }
     if (!found.enc || !key) {
       const isKnown = Object.entries(metadata).every(([name, value]) => isDeepStrictEqual(found.metadata[name], value))
       if (isKnown && found.updatedAt === updatedAt && !force) return false
-      await documents.merge(path, { metadata, updatedAt, syncedAt: SERVER_TIME })
+      await documents.merge(path, { metadata, ...written })
       return false
     }
     const source = { sourceApp, deviceName: clip.metadata.deviceName || getDeviceName() }
     const sealed = encryptString(key, JSON.stringify(mergeSensitiveIntoCloudMetadata(metadata, source)))
-    await documents.merge(path, { enc: { metadata: sealed }, e2eeKeyId, updatedAt, syncedAt: SERVER_TIME })
+    await documents.merge(path, { enc: { metadata: sealed }, e2eeKeyId, ...written })
     return false
   }
 

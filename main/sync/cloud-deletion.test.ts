@@ -119,11 +119,17 @@ it('restores and erases a whole bin, files included, and counts what is refused'
   cloud.objects.set(`${path('picture')}/content`, new Uint8Array(3))
   put('live', { hash: 'p', content: 'x' })
   expect(await device.deletion.purgeDeletedItem('picture')).toBe('p')
-  expect([cloud.objects.size, cloud.fields(path('picture')), Boolean(cloud.fields(path('live')))]).toEqual([
-    0,
-    undefined,
-    true,
-  ])
-  expect(await device.deletion.purgeAllDeleted()).toBe(2)
-  expect(cloud.in('users/ann/clipboard')).toHaveLength(320)
+  expect([cloud.objects.size, cloud.fields(path('live'))?.content]).toEqual([0, 'x'])
+  // A device that was away has still to learn of the deletion.
+  expect(cloud.fields(path('picture'))).toEqual({
+    id: 'picture',
+    hash: 'p',
+    deletedAt: 9000,
+    updatedAt: 9000,
+    deviceId: expect.any(String),
+    syncedAt: expect.any(Number),
+  })
+  expect(await device.deletion.purgeAllDeleted()).toBe(1)
+  expect(await device.deletion.purgeAllDeleted()).toBe(0)
+  expect(await device.deletion.listRecentlyDeleted()).toEqual([])
 })

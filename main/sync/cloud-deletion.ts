@@ -258,7 +258,10 @@ export function createCloudDeletion(context: SyncContext): CloudDeletion {
         for (const id of library.collectionIdsForHash(hash)) void context.memberships.deleteMembership(id, hash)
   }
 
-  /** Files go before the document that names them: what a quit leaves over can be erased again. */
+  /**
+   * Erases clips for good, their files before the documents that name them: what a quit leaves over can be erased again.
+   * The mark that a clip was deleted stays for devices that are away just now.
+   */
   async function purge(documents: CloudDocuments, userId: string, clips: readonly CloudClipboardDocument[]) {
     await Promise.all(
       clips
@@ -267,7 +270,11 @@ export function createCloudDeletion(context: SyncContext): CloudDeletion {
     )
     for (let from = 0; from < clips.length; from += PURGE_BATCH)
       await documents.writeAll(
-        clips.slice(from, from + PURGE_BATCH).map(({ id }) => ({ kind: 'delete', path: `${clipsOf(userId)}/${id}` })),
+        clips.slice(from, from + PURGE_BATCH).map(({ id, hash, deletedAt }) => ({
+          kind: 'set',
+          path: `${clipsOf(userId)}/${id}`,
+          fields: { id, hash, deviceId: getDeviceId(), deletedAt, updatedAt: deletedAt, syncedAt: SERVER_TIME },
+        })),
       )
     forgetMemberships(new Set(clips.map(({ hash }) => hash)))
   }
@@ -288,7 +295,11 @@ export function createCloudDeletion(context: SyncContext): CloudDeletion {
       const { userId, documents } = signedIn('Sign in to manage deleted clips.')
       await flushDeletes(userId)
       const found = await documentsOf(documents, userId, clipId, library.getHashForId(clipId))
-      await purge(documents, userId, found.filter(isDeleted))
+      await purge(
+        documents,
+        userId,
+        found.filter((clip) => isDeleted(clip) && holdsClip(clip)),
+      )
       return found[0]?.hash || null
     },
 
@@ -297,12 +308,9 @@ export function createCloudDeletion(context: SyncContext): CloudDeletion {
       await flushDeletes(userId)
       let purged = 0
       for await (const page of deletedPages(documents, userId)) {
-        await purge(
-          documents,
-          userId,
-          page.map((document) => readClipDocument(document)),
-        )
-        purged += page.length
+        const clips = page.map((document) => readClipDocument(document)).filter(holdsClip)
+        await purge(documents, userId, clips)
+        purged += clips.length
       }
       return purged
     },

@@ -36,11 +36,10 @@ it('gives up a refused change with its reason, and sends the others', async () =
   await a.enable()
   a.connection.isOffline = true
   const [bad, good] = [await a.copy('bad'), await a.copy('good')]
-  a.connection.goOnline()
   cloud.refuse = (operation, path) =>
     operation === 'write' && path.endsWith(`clip_hashes/${bad.hash}`) ? 'invalid-argument' : null
-  await a.on(a.context.pending.flushPendingOps)
-  expect(a.pendingPushes()).toEqual([])
+  a.connection.goOnline()
+  await until(() => expect(a.pendingPushes()).toEqual([]))
   expect(cloud.in('users/ann/clipboard').map(({ id }) => id)).toEqual([good.id])
   expect(a.state()).toMatchObject({ status: 'error', error: expect.stringContaining('Refused') })
 })
@@ -48,10 +47,8 @@ it('gives up a refused change with its reason, and sends the others', async () =
 it('drops a clip that the account has refused ten times in ten minutes', async () => {
   const a = device()
   await a.enable()
-  a.connection.isOffline = true
-  const { id } = await a.copy('never')
-  a.connection.goOnline()
   cloud.refuse = (operation) => (operation === 'write' ? 'permission-denied' : null)
+  const { id } = await a.copy('never')
   const start = Date.now()
   const now = vi.spyOn(Date, 'now')
   const tryAfter = async (minutes: number) => {
@@ -64,7 +61,7 @@ it('drops a clip that the account has refused ten times in ten minutes', async (
   now.mockRestore()
   expect(a.pendingPushes()).toEqual([])
   expect(a.heard('skipped')).toEqual([{ id, reason: 'the cloud kept refusing it' }])
-  expect(a.context.encryption.recoverFromBlockedWrite).toHaveBeenCalledTimes(10)
+  expect(a.context.encryption.recoverFromBlockedWrite).toHaveBeenCalledTimes(11)
 })
 
 it('finishes a clear that waited, or says why the other devices keep their history', async () => {
