@@ -77,8 +77,8 @@ it('lists a deleted content once, and none that is there again', async () => {
 it('gives the account back what it has lost, and keeps the bin when the account cannot be asked', async () => {
   const { id } = add('mine')
   await core.ask('clipboard:delete', id)
-  const pushItem = vi.fn(async () => {})
-  signIn({ pushItem, restoreDeletedItem: () => Promise.reject(new Error('No connection.')) })
+  const pushRestored = vi.fn(async () => {})
+  signIn({ pushRestored, restoreDeletedItem: () => Promise.reject(new Error('No connection.')) })
   expect(await core.ask('trash:restore', id)).toEqual({ ok: false, error: 'No connection.' })
   expect(core.library.isTrashed(id)).toBe(true)
 
@@ -86,7 +86,7 @@ it('gives the account back what it has lost, and keeps the bin when the account 
   signIn({ restoreDeletedItem: () => Promise.reject(gone) })
   expect(await core.ask('trash:restore', 'nowhere')).toMatchObject({ ok: false })
   expect(await core.ask('trash:restore', id)).toEqual({ ok: true })
-  expect(pushItem).toHaveBeenCalledWith(expect.objectContaining({ id }))
+  expect(pushRestored).toHaveBeenCalledWith([id])
 })
 
 it('always answers how many duplicate pictures went', async () => {

@@ -85,9 +85,9 @@ export function deletionHandlers({ library, sharing, syncEngine, events, tray }:
     return { items: items.slice(0, limit), count: items.length }
   }
 
-  /** Returns whether the account has lost the clip, so that it must be pushed anew. */
+  /** Returns whether the account does not have the clip back, so that it must be pushed anew. */
   async function restoreInCloud(id: string, hash: string | null): Promise<boolean> {
-    if (!isSyncing()) return false
+    if (!isSyncing()) return true
     try {
       await syncEngine.restoreDeletedItem(id)
       return false
@@ -152,8 +152,7 @@ export function deletionHandlers({ library, sharing, syncEngine, events, tray }:
         if (!hash && !isSyncing()) throw new Error('This clip is gone: it has been erased meanwhile.')
         const isLost = await restoreInCloud(id, hash)
         if (!library.hasLiveCopy(id)) library.restoreDeletedItemLocal(id)
-        const clip = isLost && !library.isTrashed(id) ? library.getItem(id) : null
-        if (clip) void syncEngine.pushItem(clip)
+        if (isLost && library.isLive(id)) void syncEngine.pushRestored([id])
         events.toEveryWindow('clipboard:refresh')
         tray.refreshTrayMenu()
       }),
@@ -167,10 +166,11 @@ export function deletionHandlers({ library, sharing, syncEngine, events, tray }:
     'trash:restoreAll': () =>
       attempt('Restore failed', async () => {
         const { failed } = isSyncing() ? await syncEngine.restoreAllDeleted() : { failed: 0 }
-        const restored = (await library.restoreAllTrashedLocal()).length
+        const restored = await library.restoreAllTrashedLocal()
+        void syncEngine.pushRestored(restored)
         events.toEveryWindow('clipboard:refresh')
         tray.refreshTrayMenu()
-        return { restored, failed }
+        return { restored: restored.length, failed }
       }),
     'trash:purgeAll': () =>
       attempt('Purge failed', async () => {

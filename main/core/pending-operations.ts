@@ -12,12 +12,14 @@ export interface PendingDelete {
 
 const store = new PersistedStore<{
   pushes: Record<string, string[]>
+  restored: Record<string, string[]>
   deletes: Record<string, PendingDelete[]>
   historyClears: Record<string, number>
   historyClearCursors: Record<string, string>
-}>('sync-pending', { pushes: {}, deletes: {}, historyClears: {}, historyClearCursors: {} })
+}>('sync-pending', { pushes: {}, restored: {}, deletes: {}, historyClears: {}, historyClearCursors: {} })
 
 const pushes = new AccountValues(store, 'pushes')
+const restored = new AccountValues(store, 'restored')
 const deletes = new AccountValues(store, 'deletes')
 const historyClears = new AccountValues(store, 'historyClears')
 const historyClearCursors = new AccountValues(store, 'historyClearCursors')
@@ -30,6 +32,22 @@ export function getPendingPushes(userId: string): string[] {
 export function addPendingPush(userId: string, itemId: string): void {
   const ids = getPendingPushes(userId)
   if (!ids.includes(itemId)) pushes.set(userId, [...ids, itemId])
+}
+
+/** Clips that the user took back from the bin: pushed like others, and even though the account knows them as deleted. */
+export function addPendingRestores(userId: string, itemIds: readonly string[]): void {
+  restored.set(userId, [...new Set([...(restored.get(userId) ?? []), ...itemIds])])
+  pushes.set(userId, [...new Set([...getPendingPushes(userId), ...itemIds])])
+}
+
+export const isPendingRestore = (userId: string, itemId: string): boolean =>
+  restored.get(userId)?.includes(itemId) ?? false
+
+/** When they have reached the account, or were deleted again. */
+export function removePendingRestores(userId: string, itemIds: readonly string[]): void {
+  const ids = restored.get(userId) ?? []
+  const others = ids.filter((id) => !itemIds.includes(id))
+  if (others.length < ids.length) restored.set(userId, others)
 }
 
 export function removePendingPush(userId: string, itemId: string): void {

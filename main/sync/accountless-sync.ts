@@ -67,6 +67,7 @@ export function createAccountlessSync(deps: LocalFilesDeps): SyncEngine {
     restoreDeletedItem: () => Promise.reject(new Error('Sign in to restore deleted clips.')),
     purgeDeletedItem: async () => null,
     restoreAllDeleted: async () => ({ restored: 0, failed: 0 }),
+    pushRestored: nothing,
     purgeAllDeleted: async () => 0,
     listClearableClips: async () => [],
     tombstoneClips: async () => ({ failedIds: [] }),

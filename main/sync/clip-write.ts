@@ -4,6 +4,7 @@ import { isLookAlikeKey } from '../../packages/shared/image-identity.ts'
 import { clipContentEventAt, clipShelfRecency } from '../../packages/shared/shelf-rules.ts'
 import { makeThumbnail, prepareFullResPng } from '../capture/files/thumbnails.ts'
 import { LARGE_CONTENT_THRESHOLD } from '../core/configuration.ts'
+import { isPendingRestore, removePendingRestores } from '../core/pending-operations.ts'
 import { E2eeLockedWriteError, isBlockedWriteError } from '../crypto/blocked-writes.ts'
 import { encryptBuffer, normalizeE2eeKeyId } from '../crypto/envelopes.ts'
 import { isRecoveryCodeClip } from '../library/clips/recovery-clip.ts'
@@ -35,15 +36,19 @@ export interface WriteJudgement {
 
 /**
  * Compares a clip with the account's document of the same content. Null when another device deleted the content after
- * this clip was last used: writing it would bring it back everywhere.
+ * this clip was last used: writing it would bring it back everywhere, which is right only when the user restored it.
  */
-export function judgeWrite(clip: ClipboardItem, found: CloudClipboardDocument | undefined): WriteJudgement | null {
+export function judgeWrite(
+  clip: ClipboardItem,
+  found: CloudClipboardDocument | undefined,
+  isRestored = false,
+): WriteJudgement | null {
   const copiedAt = clipShelfRecency(clip)
   if (!found) return { isNewCopy: true, contentEventAt: copiedAt }
   const knownCopyAt = clipContentEventAt(found.createdAt, found.contentEventAt)
   const contentEventAt = Math.max(copiedAt, knownCopyAt)
   if (found.deletedAt !== null) {
-    const isWanted = clip.isPinned || clip.isFavorite || clip.updatedAt > found.deletedAt
+    const isWanted = isRestored || clip.isPinned || clip.isFavorite || clip.updatedAt > found.deletedAt
     return isWanted ? { isNewCopy: copiedAt > found.deletedAt, contentEventAt } : null
   }
   // Under another id the counts are those of two devices and say nothing of a new copy.
@@ -201,7 +206,8 @@ export function createClipWrite(context: SyncContext, reservations: Reservations
     const { documents } = cloud
     const given = isLookAlikeKey(asked.hash) ? withExactHash(asked) : asked
     const [found] = await findClipDocuments(documents, uid, given.hash, 1)
-    const judgement = judgeWrite(given, found)
+    const isRestored = isPendingRestore(uid, given.id)
+    const judgement = judgeWrite(given, found, isRestored)
     if (!judgement) return
     const isRevived = found && found.deletedAt !== null
     if (isRevived) console.info('[file-transfer] reviving tombstone', given.hash, found.id, given.id, found.deletedAt)
@@ -226,6 +232,7 @@ export function createClipWrite(context: SyncContext, reservations: Reservations
       isBack ? { ...fields, restoredAt: Date.now() } : fields,
       isNewCopy ? increment(1) : undefined,
     )
+    if (isRestored) removePendingRestores(uid, [given.id])
     await context.handoff
       .publishHandoff(clip, clipId, allowHandoff && isNewCopy, contentEventAt, storagePath)
       .catch((error) => console.warn('[handoff] publish failed:', error))

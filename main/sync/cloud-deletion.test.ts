@@ -15,7 +15,7 @@ function startDevice() {
   const { context, library, on } = base
   const push = createClipPush(context)
   const storeCloudClip = vi.fn((document: object) => library.upsertItem({ ...document, remote: true }))
-  Object.assign(context, { push, pull: { storeCloudClip } })
+  Object.assign(context, { push, pull: { storeCloudClip }, pending: { flushPendingOps: vi.fn() } })
   const deletion = createCloudDeletion(context)
   return {
     ...base,
@@ -66,9 +66,12 @@ it('deletes a content in all its documents, lists it once and restores it everyw
     expect(cloud.fields(path(id))).toMatchObject({ deletedAt: null, restoredAt: expect.any(Number) })
   expect(device.library.hasItemWithHash(clip.hash)).toBe(true)
   expect(device.told.map(([name]) => name)).toContain('remoteItem')
-  // The cloud has nothing of it to give back: it goes up anew, and the mark must not stand in its way.
+  // The cloud has nothing of it to give back: it goes up anew, past the mark that it was deleted.
   await expect(device.deletion.restoreDeletedItem(never.id)).rejects.toMatchObject({ code: 'clip-unavailable' })
-  expect(cloud.fields(path(never.id))).toBeUndefined()
+  const back = device.library.restoreDeletedItemLocal(never.id)!
+  await device.on(() => device.deletion.pushRestored([never.id]))
+  await device.on(() => device.context.push.pushItem(back))
+  expect(cloud.fields(path(never.id))).toMatchObject({ content: 'never pushed', deletedAt: null })
 })
 
 it('deletes later what it could not delete at once, but not what was copied elsewhere since', async () => {

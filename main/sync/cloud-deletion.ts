@@ -6,8 +6,10 @@ import { getDeviceId } from '../core/device-identity.ts'
 import { Limiter } from '../core/limiter.ts'
 import {
   addPendingDeletes,
+  addPendingRestores,
   getPendingDeletes,
   removePendingDeletes,
+  removePendingRestores,
   type PendingDelete,
 } from '../core/pending-operations.ts'
 import { isBlockedWriteError } from '../crypto/blocked-writes.ts'
@@ -77,6 +79,8 @@ export function createCloudDeletion(context: SyncContext): CloudDeletion {
   const objectRequests = new Limiter(OBJECT_REQUESTS)
   const ownTombstones = new Set<string>()
   const ownClears = new Set<number>()
+  /** Contents of the documents that the last restore of the whole bin has brought back. */
+  const restoredThere = new Set<unknown>()
   const underWay = new Map<string, Promise<void>>()
   let flush: Promise<void> | null = null
 
@@ -168,6 +172,10 @@ export function createCloudDeletion(context: SyncContext): CloudDeletion {
       userId,
       clips.map(({ id, hash }) => ({ id, hash, at })),
     )
+    removePendingRestores(
+      userId,
+      clips.map(({ id }) => id),
+    )
     if (runningSync(context)?.userId !== userId) return
     try {
       await flushDeletes(userId)
@@ -208,11 +216,7 @@ export function createCloudDeletion(context: SyncContext): CloudDeletion {
     await forgetDeletions(userId, (clip) => clip.id === clipId || clip.hash === hash)
     const found = await documentsOf(documents, userId, clipId, hash)
     const clip = found.find(holdsClip)
-    if (!clip) {
-      // What only tells of the deletion would keep the clip from going up anew.
-      await documents.writeAll(found.map(({ id }) => ({ kind: 'delete', path: `${clips}/${id}` })))
-      throw new ClipUnavailableError()
-    }
+    if (!clip) throw new ClipUnavailableError()
     const now = Date.now()
     const fields = { deletedAt: null, updatedAt: now, restoredAt: now, syncedAt: SERVER_TIME }
     await documents.writeAll(found.map(({ id }) => ({ kind: 'merge', path: `${clips}/${id}`, fields })))
@@ -229,15 +233,25 @@ export function createCloudDeletion(context: SyncContext): CloudDeletion {
     const fields = { deletedAt: null, restoredAt: Date.now(), syncedAt: SERVER_TIME }
     let restored = 0
     let failed = 0
+    restoredThere.clear()
     for await (const page of deletedPages(documents, userId)) {
-      const writes = page
-        .filter((document) => holdsClip(readClipDocument(document)))
-        .map(({ path }): CloudWrite => ({ kind: 'update', path, fields }))
+      const clips = page.filter((document) => holdsClip(readClipDocument(document)))
+      const writes = clips.map(({ path }): CloudWrite => ({ kind: 'update', path, fields }))
       const refused = await writeWhatIsAllowed(documents, writes, 'restore-all batch')
+      for (const clip of clips) restoredThere.add(clip.fields.hash)
       restored += writes.length - refused.length
       failed += refused.length
     }
     return { restored, failed }
+  }
+
+  async function pushRestored(clipIds: readonly string[]): Promise<void> {
+    const userId = waitingAccount(context)
+    const lost = clipIds.filter((id) => !restoredThere.has(library.getHashForId(id)))
+    restoredThere.clear()
+    if (!userId || lost.length === 0) return
+    addPendingRestores(userId, lost)
+    await context.pending.flushPendingOps()
   }
 
   async function deleteStorageForClip(userId: string, clipId: string): Promise<void> {
@@ -289,6 +303,7 @@ export function createCloudDeletion(context: SyncContext): CloudDeletion {
     listRecentlyDeleted,
     restoreDeletedItem,
     restoreAllDeleted,
+    pushRestored,
     deleteStorageForClip,
 
     async purgeDeletedItem(clipId) {

@@ -80,6 +80,7 @@ export interface CloudDeletion extends Pick<
   | 'listRecentlyDeleted'
   | 'restoreDeletedItem'
   | 'restoreAllDeleted'
+  | 'pushRestored'
   | 'purgeDeletedItem'
   | 'purgeAllDeleted'
 > {

@@ -70,6 +70,8 @@ export interface SyncEngine {
   restoreDeletedItem(id: string): Promise<void>
   purgeDeletedItem(id: string): Promise<string | null>
   restoreAllDeleted(): Promise<{ restored: number; failed: number }>
+  /** Clips that came back from this device's own bin: the account gets those that it does not have any more. */
+  pushRestored(ids: readonly string[]): Promise<void>
   purgeAllDeleted(): Promise<number>
   listClearableClips(): Promise<ClearableClip[]>
   tombstoneClips(ids: readonly string[], at: number): Promise<{ failedIds: string[] }>
