@@ -10,7 +10,8 @@ export interface StoredObject {
 
 interface Upload extends StoredObject {
   name: string
-  total: number
+  /** Bytes that have come; `bytes` has room for all. */
+  received: number
   isDone: boolean
 }
 
@@ -89,7 +90,7 @@ export class Objects {
     const total = Number(headers[isPlain ? 'x-upload-content-length' : 'x-goog-upload-header-content-length'])
     const contentType = description.contentType ?? String(headers['x-upload-content-type'] ?? '')
     const { metadata = {} } = description
-    this.#uploads.set(id, { name, total, contentType, metadata, bytes: Buffer.alloc(0), isDone: false })
+    this.#uploads.set(id, { name, contentType, metadata, bytes: Buffer.alloc(total), received: 0, isDone: false })
     const address = `http://${headers.host}${url.pathname}?name=${encodeURIComponent(name)}&upload_id=${id}`
     const answer = isPlain ? { location: address } : { 'x-goog-upload-url': address, 'x-goog-upload-status': 'active' }
     response.writeHead(200, answer).end()
@@ -102,15 +103,15 @@ export class Objects {
     const command = headers['x-goog-upload-command']
     const offset = range ? /bytes (\d+)-/.exec(range)?.[1] : headers['x-goog-upload-offset']
     if (offset !== undefined && !upload.isDone) {
-      if (Number(offset) > upload.bytes.length) return void response.writeHead(400).end('A piece is missing.')
-      upload.bytes = Buffer.concat([upload.bytes.subarray(0, Number(offset)), body])
+      if (Number(offset) > upload.received) return void response.writeHead(400).end('A piece is missing.')
+      upload.received = Number(offset) + body.copy(upload.bytes, Number(offset))
     }
-    const isComplete = range ? upload.bytes.length >= upload.total : String(command).includes('finalize')
+    const { received } = upload
+    const isComplete = range ? received >= upload.bytes.length : String(command).includes('finalize')
     if (isComplete && !upload.isDone) {
       upload.isDone = true
       this.#store(upload.name, upload.bytes, upload)
     }
-    const received = upload.bytes.length
     if (range && !upload.isDone) {
       response.writeHead(308, received > 0 ? { range: `bytes=0-${received - 1}` } : {}).end()
       return

@@ -14,6 +14,7 @@ import { localFiles, nothingKept, storePaths } from './local-files.ts'
 import { createRisingProgress, type Step } from './rising-progress.ts'
 import { decryptFileChunked, streamDecryptFile } from './sealed-file.ts'
 import type { TransferStore } from './transfer-store.ts'
+import { NEWS_INTERVAL_MS } from './upload-progress.ts'
 
 const RETRY_HINT_MS = 5000
 /** So little of so much is more likely an error page than a beginning. */
@@ -163,7 +164,13 @@ export function createDownloads(context: SyncContext, transfers: TransferStore) 
     const total = sizes.reduce((sum, size) => sum + size, 0)
     const rising = createRisingProgress((loaded, all) => {
       const now = Date.now()
-      const { emit, pct } = shouldEmitTransferProgress({ ...last, loaded, total: all, now })
+      const { emit, pct } = shouldEmitTransferProgress({
+        ...last,
+        loaded,
+        total: all,
+        now,
+        minIntervalMs: NEWS_INTERVAL_MS,
+      })
       // The end is told once everything is there.
       if (!emit || loaded >= all) return
       last = { lastPct: pct, lastEmitAt: now }

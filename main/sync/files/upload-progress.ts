@@ -6,6 +6,8 @@ import { runningSync, type SyncContext } from '../sync-context.ts'
 
 const STEP_PERCENT = 5
 const INTERVAL_MS = 2000
+/** A bar that stands still for longer looks stuck. */
+export const NEWS_INTERVAL_MS = 200
 
 const sumOf = (entries: unknown, key: string): number =>
   Array.isArray(entries)
@@ -29,9 +31,12 @@ export interface UploadProgress {
   end(clip: ClipboardItem, isDone: boolean): void
 }
 
-/** Tells of uploads: this device's cards at each percent, lists and other devices now and then. Never backwards. */
+/** Tells of uploads: this device's cards at once, lists and other devices now and then. Never backwards. */
 export function createUploadProgress(context: SyncContext): UploadProgress {
-  const lastUploads = new Map<string, { percent: number; loaded: number; total: number; isWaiting: boolean }>()
+  const lastUploads = new Map<
+    string,
+    { percent: number; loaded: number; total: number; isWaiting: boolean; at: number }
+  >()
   const lastShown = new Map<string, { at: number; percent: number }>()
 
   /** Other devices draw the bar of a clip that lies in a collection. Its document is there already, or the clip has left. */
@@ -62,13 +67,16 @@ export function createUploadProgress(context: SyncContext): UploadProgress {
       const known = lastUploads.get(id)
       if (known?.isWaiting) loaded = Math.max(loaded, known.loaded)
       const percent = total > 0 ? percentOf(loaded, total) : 0
-      if (known && !known.isWaiting && percent <= known.percent) return
-      lastUploads.set(id, { percent, loaded, total, isWaiting: false })
+      const now = Date.now()
+      const isNews = !known || known.isWaiting || percent > known.percent
+      const isMoving = known && loaded > known.loaded && now - known.at >= NEWS_INTERVAL_MS
+      if (!isNews && !isMoving) return
+      lastUploads.set(id, { percent, loaded, total, isWaiting: false, at: now })
       context.callbacks().fileProgress({ id, phase: 'upload', loaded, total })
+      if (!isNews) return
       const uploading: FileTransfer = { state: 'uploading', loaded, total, updatedAt: Date.now() }
       context.library.mergeItemMetadata(id, { transferPending: true, fileTransfers: [uploading] }, false)
       const last = lastShown.get(id)
-      const now = Date.now()
       if (last && percent > 0 && percent - last.percent < STEP_PERCENT && now - last.at < INTERVAL_MS) return
       lastShown.set(id, { at: now, percent })
       context.callbacks().remoteRefresh()
@@ -76,7 +84,7 @@ export function createUploadProgress(context: SyncContext): UploadProgress {
     },
     pause({ id }, error) {
       const { loaded = 0, total = 0, percent = 0 } = lastUploads.get(id) ?? {}
-      lastUploads.set(id, { percent, loaded, total, isWaiting: true })
+      lastUploads.set(id, { percent, loaded, total, isWaiting: true, at: Date.now() })
       const waiting: FileTransfer = { state: 'uploading', loaded, total, error, updatedAt: Date.now() }
       context.library.mergeItemMetadata(id, { transferPending: true, fileTransfers: [waiting] }, false)
       context.callbacks().fileProgress({ id, phase: 'upload', loaded: 0, total: 0, clear: true })
