@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import Database from 'better-sqlite3'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { ClipboardDatabase } from '../library/clipboard-database.ts'
-import { PIXEL, textClip } from '../../test/library-fixture.ts'
+import { libraryFolder, PIXEL, textClip } from '../../test/library-fixture.ts'
 import { startCore, type TestCore } from '../../test/handler-fixture.ts'
 import { parseLists } from './history-transfer.ts'
 
@@ -84,9 +84,18 @@ it('runs on with its library when the file is no sound backup', async () => {
   const bytes = readFileSync(at('backup.db'))
   writeFileSync(at('damaged.db'), bytes.fill(0x5a, 8192, bytes.length - 4096))
 
+  new Database(at('columns.db')).exec('CREATE TABLE clipboard_items (id, type, amount)').close()
+  const elsewhere = libraryFolder()
+  const foreign = elsewhere.open()
+  foreign.upsertItem(textClip('sealed there'))
+  await foreign.backup(at('foreign.db'))
+  elsewhere.remove()
+
   for (const [name, reason] of [
     ['letter.db', 'not a Vellumate library'],
     ['other.db', 'not a Vellumate library'],
+    ['columns.db', 'not a Vellumate library'],
+    ['foreign.db', 'choose “Export” on that computer'],
     ['damaged.db', 'damaged'],
     ['missing.db', 'unable to open'],
   ] as const) {

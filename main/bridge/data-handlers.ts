@@ -3,7 +3,7 @@ import { join, resolve } from 'node:path'
 import { appFolders } from '../../platform/folders.ts'
 import { markCrashSessionClean } from '../core/crash-reporting.ts'
 import { getSettings, keepHistoryUntilChosen } from '../core/settings-store.ts'
-import { prepareRestore, replaceLibrary } from '../library/upkeep/restore-library.ts'
+import { replaceLibrary } from '../library/upkeep/restore-library.ts'
 import { configureMonitor } from '../services/settings-effects.ts'
 import type { CoreServices } from '../services/core-services.ts'
 import { messageOf } from './attempt.ts'
@@ -68,7 +68,7 @@ export function dataHandlers({ desktop, library, monitor, events, tray, embeddin
       const backup = await dialogs.openFile({ title: 'Restore Library Backup', filters: SQLITE_FILES }, asking)
       if (!backup) return false as const
       const path = libraryPath()
-      const copy = await prepareRestore(backup, path)
+      const copy = await library.prepareRestore(backup)
       keepHistoryUntilChosen()
 
       // From here to the end nothing else runs, unless the swap fails.

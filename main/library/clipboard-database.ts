@@ -12,6 +12,7 @@ import * as updates from './clips/clip-updates.ts'
 import { exactHash, hashOf, separatePictures } from './clips/picture-hashes.ts'
 import { prepareCopy } from './clips/prepared-copy.ts'
 import { findSamePicture } from './clips/same-picture.ts'
+import { prepareRestore } from './upkeep/restore-library.ts'
 import { seedSystemCollections } from './collections/collection-seeds.ts'
 import * as collections from './collections/collections.ts'
 import { vacuum } from './upkeep/compaction.ts'
@@ -235,6 +236,8 @@ export class ClipboardDatabase {
   backup(path: string) {
     return workOnDatabase('copy', this.store.db.name, path)
   }
+
+  readonly prepareRestore = this.on(prepareRestore)
 
   // Passes that bring older clips up to date
   readonly scheduleThumbnailBackfill = this.on(thumbnails.scheduleThumbnailBackfill)

@@ -22,7 +22,7 @@ const remove = `UPDATE clip_counts SET count = count - 1 WHERE (${names}) = (${k
   DELETE FROM clip_counts WHERE (${names}) = (${keyOf('old')}) AND count = 0;`
 
 const TABLE = `CREATE TABLE clip_counts (${names}, count INTEGER NOT NULL, PRIMARY KEY (${names})) WITHOUT ROWID`
-const TRIGGERS = {
+export const COUNT_TRIGGERS = {
   counts_ai: `CREATE TRIGGER counts_ai AFTER INSERT ON clipboard_items BEGIN ${add} END`,
   counts_ad: `CREATE TRIGGER counts_ad AFTER DELETE ON clipboard_items BEGIN ${remove} END`,
   counts_au: `CREATE TRIGGER counts_au AFTER UPDATE ON clipboard_items
@@ -32,11 +32,11 @@ const TRIGGERS = {
 /** Counts anew where the triggers were not there all along. */
 export function openClipCounts(store: Store): void {
   const schema = new Set(store.all<{ sql: string }>('SELECT sql FROM sqlite_schema').map(({ sql }) => sql))
-  if ([TABLE, ...Object.values(TRIGGERS)].every((sql) => schema.has(sql))) return
-  for (const name of Object.keys(TRIGGERS)) store.db.exec(`DROP TRIGGER IF EXISTS ${name}`)
+  if ([TABLE, ...Object.values(COUNT_TRIGGERS)].every((sql) => schema.has(sql))) return
+  for (const name of Object.keys(COUNT_TRIGGERS)) store.db.exec(`DROP TRIGGER IF EXISTS ${name}`)
   store.db.exec('DROP TABLE IF EXISTS clip_counts')
   store.db.exec(TABLE)
   store.db.exec(`INSERT INTO clip_counts SELECT ${keyOf('clip')}, count(*) FROM clipboard_items AS clip
     GROUP BY ${keyOf('clip').map((_, at) => at + 1)}`)
-  for (const trigger of Object.values(TRIGGERS)) store.db.exec(trigger)
+  for (const trigger of Object.values(COUNT_TRIGGERS)) store.db.exec(trigger)
 }

@@ -12,7 +12,7 @@ const remove = (row: string) =>
 const add = (row: string) =>
   `INSERT INTO clipboard_items_fts(rowid, ${INDEXED.join(', ')}) VALUES (${row}.rowid, ${columns(row)});`
 
-const TRIGGERS = {
+export const INDEX_TRIGGERS = {
   items_ai: `CREATE TRIGGER items_ai AFTER INSERT ON clipboard_items BEGIN ${add('new')} END`,
   items_ad: `CREATE TRIGGER items_ad AFTER DELETE ON clipboard_items BEGIN ${remove('old')} END`,
   // Only where a text changed: pins, copies and most metadata leave the index alone.
@@ -30,7 +30,7 @@ const INDEX = `CREATE VIRTUAL TABLE clipboard_items_fts USING fts5(
   )`
 
 export function dropFullTextTriggers(store: Store): void {
-  for (const name of Object.keys(TRIGGERS)) store.db.exec(`DROP TRIGGER IF EXISTS ${name}`)
+  for (const name of Object.keys(INDEX_TRIGGERS)) store.db.exec(`DROP TRIGGER IF EXISTS ${name}`)
 }
 
 const MANY_PARTS = 8
@@ -50,7 +50,7 @@ function createFullTextIndex(store: Store): void {
   // What is written in one go becomes a part for each so many bytes of it.
   store.db.exec("INSERT INTO clipboard_items_fts(clipboard_items_fts, rank) VALUES ('hashsize', 8000000)")
   store.db.exec("INSERT INTO clipboard_items_fts(clipboard_items_fts, rank) VALUES ('crisismerge', 64)")
-  for (const trigger of Object.values(TRIGGERS)) store.db.exec(trigger)
+  for (const trigger of Object.values(INDEX_TRIGGERS)) store.db.exec(trigger)
 }
 
 /** There while a new index takes the place of the present one. */
@@ -130,7 +130,7 @@ const hasManyParts = (store: Store): boolean =>
 
 function indexIsCurrent(store: Store): boolean {
   const schema = new Set(store.all<{ sql: string }>('SELECT sql FROM sqlite_schema').map(({ sql }) => sql))
-  if (![INDEX, ...Object.values(TRIGGERS)].every((sql) => schema.has(sql))) return false
+  if (![INDEX, ...Object.values(INDEX_TRIGGERS)].every((sql) => schema.has(sql))) return false
   // The index's own list of rows: asked for its rows, the index would read the table.
   const counts = store.get<{ rows: number; entries: number }>(`
     SELECT (SELECT count(*) FROM clipboard_items) AS rows, (SELECT count(*) FROM clipboard_items_fts_docsize) AS entries`)

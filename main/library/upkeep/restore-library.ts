@@ -1,59 +1,73 @@
 import { existsSync, renameSync, rmSync } from 'node:fs'
-import Database from 'better-sqlite3'
+import { backfillMediaFlags } from '../clips/media-flags.ts'
+import { getRecentLightItems } from '../clips/clip-reads.ts'
+import { isEncrypted } from '../store/at-rest-cipher.ts'
+import { COUNT_TRIGGERS } from '../store/clip-counts.ts'
 import { workOnDatabase } from '../store/database-thread.ts'
+import { INDEX_TRIGGERS } from '../store/full-text-index.ts'
+import { migrate } from '../store/schema.ts'
+import { Store } from '../store/store.ts'
 
 const SIDE_FILES = ['-wal', '-shm']
 
-function holdsClips(path: string): boolean {
-  const db = new Database(path, { readonly: true, fileMustExist: true })
-  try {
-    return (
-      db.prepare("SELECT 1 FROM sqlite_schema WHERE type = 'table' AND name = 'clipboard_items'").get() !== undefined
-    )
-  } finally {
-    db.close()
-  }
-}
-
-/**
- * A backup may come from anywhere, and triggers and views in it could change what is copied from now on. The next start
- * makes those of the library anew.
- */
-function removeCode(path: string): void {
-  const db = new Database(path)
-  try {
-    const code = db.prepare("SELECT type, name FROM sqlite_schema WHERE type IN ('trigger', 'view')")
-    for (const { type, name } of code.all() as { type: string; name: string }[])
-      db.exec(`DROP ${type} IF EXISTS "${name.replaceAll('"', '""')}"`)
-    // Whoever brings a backup back wants its clips, and not the end of a clear that was under way.
-    db.exec('DROP TABLE IF EXISTS unfinished_changes')
-  } finally {
-    db.close()
-  }
+/** A backup may come from anywhere: triggers and views that are not our own could change what is copied from now on. */
+function removeCode({ db }: Store): void {
+  const own = Object.values({ ...INDEX_TRIGGERS, ...COUNT_TRIGGERS })
+  const code = db.prepare("SELECT type, name, sql FROM sqlite_schema WHERE type IN ('trigger', 'view')")
+  for (const { type, name, sql } of code.all() as { type: string; name: string; sql: string }[])
+    if (!own.includes(sql)) db.exec(`DROP ${type} IF EXISTS "${name.replaceAll('"', '""')}"`)
+  // Whoever brings a backup back wants its clips, and not the end of a clear that was under way.
+  db.exec('DROP TABLE IF EXISTS unfinished_changes')
 }
 
 const REFUSALS: Record<string, string> = {
   SQLITE_NOTADB: 'This file is not a Vellumate library.',
+  SQLITE_ERROR: 'This file is not a Vellumate library.',
   SQLITE_CORRUPT: 'This backup is damaged.',
+  SQLITE_FULL: 'There is not enough space on the disk.',
+  OTHER_KEY:
+    'This backup was made on another computer and can only be opened there. To take its clips along, choose “Export” on that computer, and import the file here.',
 }
 const fault = (code: string) => Object.assign(new Error(code), { code })
 
+/** Opens the copy as the next start will, and reads some of it. */
+function tryOut({ folder, cipher }: Store, path: string): void {
+  const copy = new Store(path, folder, cipher)
+  try {
+    if (!copy.get("SELECT 1 FROM sqlite_schema WHERE type = 'table' AND name = 'clipboard_items'"))
+      throw fault('SQLITE_NOTADB')
+    removeCode(copy)
+    migrate(copy, backfillMediaFlags)
+    const sample = copy.all<{ metadata: string }>(
+      `SELECT metadata FROM clipboard_items ORDER BY updated_at DESC LIMIT ${SAMPLE}`,
+    )
+    const unreadable = sample.filter(({ metadata }) => isEncrypted(cipher.decrypt(metadata)))
+    if (unreadable.length > sample.length / 2) throw fault('OTHER_KEY')
+    getRecentLightItems(copy)
+  } finally {
+    copy.db.close()
+  }
+}
+
+/** So many of the newest clips tell whether a backup opens with this computer's key. */
+const SAMPLE = 25
+
 /**
- * Copies a backup beside the library and makes sure that it is a whole library; answers the copy's path. The backup is
- * only read, the library not touched.
+ * Copies a backup beside the library and makes sure that it is a whole library that opens here; returns the copy's path.
+ * The backup is only read, the library not touched.
  */
-export async function prepareRestore(backup: string, path: string): Promise<string> {
-  const copy = `${path}.restored`
+export async function prepareRestore(store: Store, backup: string): Promise<string> {
+  const copy = `${store.db.name}.restored`
   try {
     await workOnDatabase('copy', backup, copy)
-    if (!holdsClips(copy)) throw fault('SQLITE_NOTADB')
     const findings = await workOnDatabase('quickCheck', copy)
     // The index is made from the clips, and the next start makes a damaged one anew.
     if (findings.some((finding) => finding !== 'ok' && !/fts5/i.test(finding))) throw fault('SQLITE_CORRUPT')
-    removeCode(copy)
+    tryOut(store, copy)
     return copy
   } catch (error) {
-    for (const left of [copy, `${copy}.part`]) rmSync(left, { force: true })
+    for (const left of [copy, `${copy}.part`, ...SIDE_FILES.map((suffix) => copy + suffix)])
+      rmSync(left, { force: true })
     const { code = '', message } = error as { code?: string; message: string }
     throw new Error(`${REFUSALS[code] ?? message} Your library is as it was.`, { cause: error })
   }
