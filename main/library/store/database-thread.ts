@@ -13,6 +13,8 @@ interface Tasks {
   forgetIndex: void
   /** Copies the whole library into the file `target`, which is then there whole or not at all. */
   copy: void
+  /** The same without the full-text index, which the next start makes anew. Fails when the rest is not whole. */
+  copyWithoutIndex: void
 }
 
 interface Reply {

@@ -14,17 +14,40 @@ const READING = {
 
   quickCheck: (db) => db.pragma('quick_check').map((row) => row.quick_check),
 
-  async copy(db) {
-    const unfinished = `${target}.part`
-    rmSync(unfinished, { force: true })
-    writeFileSync(unfinished, '', { mode: 0o600 }) // The engine would let others read along.
+  copy: (db) => copyTo(db, () => {}),
+
+  // Dropping or emptying an index with a damaged page fails. Forgotten, its pages go as the file is written anew.
+  copyWithoutIndex: (db) =>
+    copyTo(db, (copy) => {
+      copy.unsafeMode(true)
+      copy.pragma('writable_schema = ON')
+      copy.exec(
+        "DELETE FROM sqlite_schema WHERE tbl_name LIKE 'clipboard_items_fts%' OR name IN ('items_ai', 'items_ad', 'items_au')",
+      )
+      copy.pragma('writable_schema = RESET')
+      copy.exec('VACUUM')
+      if (copy.pragma('quick_check', { simple: true }) !== 'ok') throw new Error('More than the index is damaged')
+    }),
+}
+
+async function copyTo(db, change) {
+  const unfinished = `${target}.part`
+  rmSync(unfinished, { force: true })
+  writeFileSync(unfinished, '', { mode: 0o600 }) // The engine would let others read along.
+  try {
     // All in one go: it copies one moment of the library, however much is written meanwhile.
     await db.backup(unfinished, { progress: () => 0x7fffffff })
     const copy = new Database(unfinished)
-    copy.pragma('journal_mode = DELETE') // One file, without side files that could be left behind.
-    copy.close()
+    try {
+      copy.pragma('journal_mode = DELETE') // One file, without side files that could be left behind.
+      change(copy)
+    } finally {
+      copy.close()
+    }
     renameSync(unfinished, target)
-  },
+  } finally {
+    rmSync(unfinished, { force: true })
+  }
 }
 
 const WRITING = {

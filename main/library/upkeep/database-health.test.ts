@@ -12,6 +12,7 @@ import {
   writeSync,
 } from 'node:fs'
 import { join } from 'node:path'
+import Database from 'better-sqlite3'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { listBackups, runRotatingBackup, startBackupSchedule } from './backups.ts'
 import { ensureDatabaseHealthy, nativeSqliteLoadUserMessage, runBackgroundIntegrityCheck } from './database-health.ts'
@@ -120,7 +121,7 @@ describe('before the library is opened', () => {
     try {
       // Neither can look: that is no damage.
       expect(await ensureDatabaseHealthy(path)).toEqual({ ok: true })
-      expect(await runBackgroundIntegrityCheck(path, expect.unreachable)).toBe(true)
+      expect(await runBackgroundIntegrityCheck(path, () => expect.unreachable())).toBe(true)
     } finally {
       process.env.PATH = search
       vi.mocked(thread.workOnDatabase).mockReset()
@@ -136,10 +137,10 @@ describe('while the library is open', () => {
     expect(await ensureDatabaseHealthy(path)).toEqual({ ok: true })
     const onCorruption = vi.fn()
     expect(await runBackgroundIntegrityCheck(path, onCorruption)).toBe(false)
-    expect(onCorruption).toHaveBeenCalledExactlyOnceWith(older)
+    expect(onCorruption).toHaveBeenCalledExactlyOnceWith({ restoredFrom: older })
     expect(titles()).toEqual(['kept'])
     expect(setAside()).toHaveLength(1)
-    expect(await runBackgroundIntegrityCheck(path, expect.unreachable)).toBe(true)
+    expect(await runBackgroundIntegrityCheck(path, () => expect.unreachable())).toBe(true)
   })
 
   it('makes a damaged full-text index anew instead of going back to a backup', async () => {
@@ -148,10 +149,29 @@ describe('while the library is open', () => {
     library['store'].db.unsafeMode(true)
     library['store'].db.exec("UPDATE clipboard_items_fts_data SET block = x'00000000ffffffffffffffff' WHERE id = 10")
     expect(() => library.upsertItem(textClip('refused'))).toThrow()
-    expect(await runBackgroundIntegrityCheck(path, expect.unreachable)).toBe(true)
+    expect(await runBackgroundIntegrityCheck(path, () => expect.unreachable())).toBe(true)
     library.upsertItem(textClip('kept as well'))
     library.close()
     expect(place.open().search({ query: 'kept' })).toHaveLength(2)
+  })
+})
+
+describe('damage to the full-text index alone', () => {
+  it.each(['data', 'idx', 'docsize', 'config'])('costs no clip: a page of its %s', async (part) => {
+    await libraryWithBackups()
+    const file = new Database(path)
+    const pages = file
+      .prepare(`SELECT pageno FROM dbstat WHERE name = 'clipboard_items_fts_${part}' AND pagetype = 'leaf'`)
+      .pluck()
+      .all() as number[]
+    file.close()
+    overwrite(path, (pages[Math.floor(pages.length / 2)]! - 1) * 4096, 4096)
+    const onCorruption = vi.fn()
+    expect(await runBackgroundIntegrityCheck(path, onCorruption)).toBe(false)
+    expect(onCorruption).toHaveBeenCalledExactlyOnceWith({ isRepaired: true })
+    expect(await ensureDatabaseHealthy(path)).toEqual({ ok: true })
+    expect(titles()).toHaveLength(402)
+    expect(place.open().search({ query: 'copied since' })).toHaveLength(1)
   })
 })
 

@@ -1,4 +1,6 @@
-import { copyFileSync, existsSync, renameSync, rmSync, statSync } from 'node:fs'
+import { copyFileSync, existsSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { workOnDatabase } from '../store/database-thread.ts'
+import { isDiskFull } from '../../core/whole-files.ts'
 import { listBackups } from './backups.ts'
 import { examineReadable, examineWhole, opensReadable, passesQuickCheck } from './database-probes.ts'
 
@@ -49,11 +51,34 @@ function restore(backup: string, path: string): boolean {
   }
 }
 
+/** Left beside a library that is open, and whose next start has to do without its full-text index. */
+const indexMark = (path: string) => `${path}.index-damaged`
+
+/**
+ * Replaces a closed library by a copy without its full-text index, which is made from the clips and can be made again.
+ * Returns false when that does not make it whole.
+ */
+export async function repairWithoutIndex(path: string): Promise<boolean> {
+  const repaired = `${path}.repaired`
+  try {
+    await workOnDatabase('copyWithoutIndex', path, repaired)
+  } catch {
+    return false // There is more to it; what is wrong has been logged.
+  }
+  if (!setAside(path)) return false
+  renameSync(repaired, path)
+  console.warn('[db-durability] the full-text index was damaged and is made anew; no clip was lost')
+  return true
+}
+
 /** Run before the library is opened: a file that does not open makes room for the newest backup that does. */
 export async function ensureDatabaseHealthy(path: string): Promise<DatabaseHealthResult> {
   if (!existsSync(path)) return { ok: true }
   // A first start that ended early leaves an empty file; beside backups it is what is left of a library.
   if (statSync(path).size === 0 && listBackups().length === 0) return { ok: true }
+  const isIndexDamaged = existsSync(indexMark(path))
+  rmSync(indexMark(path), { force: true })
+  if (isIndexDamaged && (await repairWithoutIndex(path))) return { ok: true }
   if ((await examineReadable(path)) !== 'damaged') return { ok: true }
 
   console.error('[db-durability] DB would not open — attempting restore from backup')
@@ -64,25 +89,47 @@ export async function ensureDatabaseHealthy(path: string): Promise<DatabaseHealt
   return { ok: false, unrecoverable: true }
 }
 
+/** What the next start opens in place of a damaged library; neither for a new one. */
+export interface Recovery {
+  restoredFrom?: string
+  /** Every clip is still there. */
+  isRepaired?: boolean
+}
+
+async function recover(path: string): Promise<Recovery | null> {
+  const trial = `${path}.trial`
+  try {
+    await workOnDatabase('copyWithoutIndex', path, trial)
+    // The library is open and goes on changing: its next start makes the copy that counts.
+    writeFileSync(indexMark(path), '')
+    return { isRepaired: true }
+  } catch (error) {
+    // Otherwise more than the index is damaged.
+    if (isDiskFull(error)) return null
+  } finally {
+    rmSync(trial, { force: true })
+  }
+  // Restarting into the same damaged file would never end.
+  if (!setAside(path)) return null
+  for (const backup of listBackups()) {
+    if (!(await passesQuickCheck(backup))) continue
+    return restore(backup, path) ? { restoredFrom: backup } : {}
+  }
+  return {}
+}
+
 /**
- * Run while the library is open: looks for damage inside it and puts the newest whole backup in its place, which the
- * next start opens. Answers whether the library is sound.
+ * Run while the library is open: looks for damage inside it and prepares what the next start opens. Returns whether the
+ * library is sound.
  */
 export async function runBackgroundIntegrityCheck(
   path: string,
-  onCorruption: (restoredFrom?: string) => void,
+  onCorruption: (recovery: Recovery) => void,
 ): Promise<boolean> {
   if (!existsSync(path) || (await examineWhole(path)) !== 'damaged') return true
-  console.error('[db-durability] background quick_check FAILED — quarantining and restoring')
-  // Restarting into the same damaged file would never end.
-  if (!setAside(path)) return false
-  let restoredFrom: string | undefined
-  for (const backup of listBackups()) {
-    if (!(await passesQuickCheck(backup))) continue
-    if (restore(backup, path)) restoredFrom = backup
-    break
-  }
-  onCorruption(restoredFrom)
+  console.error('[db-durability] background quick_check FAILED')
+  const recovery = await recover(path)
+  if (recovery) onCorruption(recovery)
   return false
 }
 

@@ -31,10 +31,13 @@ export const RESTORED_NOTICE = 'library-restored.notice'
 
 /** Looks for damage inside the library; where there is any, the program starts anew with the newest whole backup. */
 export async function checkIntegrity({ desktop, library }: Pick<Services, 'desktop' | 'library'>): Promise<void> {
-  const isSound = await runBackgroundIntegrityCheck(library.path, (restoredFrom) => {
-    overlayConsoleLog(`background integrity check FAILED; restored from ${restoredFrom ?? 'none'} — relaunching`)
-    void track({ type: 'app_error', platform: process.platform, code: 'db_restored_from_backup_bg' })
-    markDone(RESTORED_NOTICE, restoredFrom ? 'restored' : 'unrecoverable')
+  const isSound = await runBackgroundIntegrityCheck(library.path, ({ restoredFrom, isRepaired }) => {
+    const outcome = isRepaired ? 'the search index is made anew' : `restored from ${restoredFrom ?? 'none'}`
+    overlayConsoleLog(`background integrity check FAILED; ${outcome} — relaunching`)
+    if (!isRepaired) {
+      void track({ type: 'app_error', platform: process.platform, code: 'db_restored_from_backup_bg' })
+      markDone(RESTORED_NOTICE, restoredFrom ? 'restored' : 'unrecoverable')
+    }
     markCrashSessionClean()
     desktop.app.relaunch()
     desktop.app.exit(0)

@@ -9,6 +9,7 @@ import {
   ensureDatabaseHealthy,
   isNativeModuleLoadError,
   nativeSqliteLoadUserMessage,
+  repairWithoutIndex,
   runBackgroundIntegrityCheck,
 } from '../../library/upkeep/database-health.ts'
 import { isDiskFull } from '../../core/whole-files.ts'
@@ -68,10 +69,18 @@ async function openOrRestore(
   } catch (error) {
     if (isNativeModuleLoadError(error)) throw error
     overlayConsoleLog(`step: database did not open (${(error as Error).message}); looking into it`)
-    await runBackgroundIntegrityCheck(path, (restoredFrom) =>
-      Object.assign(health, restoredFrom ? { restoredFrom } : { unrecoverable: true }),
-    )
-    return open()
+    await runBackgroundIntegrityCheck(path, ({ restoredFrom, isRepaired }) => {
+      if (!isRepaired) Object.assign(health, restoredFrom ? { restoredFrom } : { unrecoverable: true })
+    })
+    await ensureDatabaseHealthy(path)
+    try {
+      return open()
+    } catch (error) {
+      // The check passes over an index that only has to be made anew, which some damage to it prevents.
+      if ((error as { code?: string }).code?.startsWith('SQLITE_CORRUPT') && (await repairWithoutIndex(path)))
+        return open()
+      throw error
+    }
   }
 }
 
