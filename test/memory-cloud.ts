@@ -289,7 +289,8 @@ export class MemoryConnection implements Cloud {
 
   readonly objects: Cloud['objects'] = {
     uploadUrl: 'http://127.0.0.1:9',
-    upload: async (path, bytes, _description, onProgress) => {
+    upload: async (path, given, _description, onProgress) => {
+      const bytes = given instanceof Blob ? new Uint8Array(await given.arrayBuffer()) : given
       await nextTurn()
       this.#check('write', path)
       this.cloud.objects.set(path, bytes)

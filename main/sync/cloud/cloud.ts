@@ -156,7 +156,8 @@ export interface CloudObjects {
   readonly uploadUrl: string
   upload(
     path: string,
-    bytes: Uint8Array,
+    /** A blob of a file is read as it is sent. */
+    bytes: Uint8Array | Blob,
     description: ObjectDescription,
     onProgress?: (loaded: number, total: number) => void,
     signal?: AbortSignal,

@@ -10,6 +10,7 @@ import { CloudError, type Cloud } from '../cloud/cloud.ts'
 import type { FileSync, SkippedFile, SyncContext } from '../sync-context.ts'
 import { isConnectionLoss, shownText, toStorageRetryableError } from '../sync-errors.ts'
 import { assetsIn, guessMime, isUploaded, SEALED_IN_CHUNKS, type FileAsset } from './file-assets.ts'
+import { keptAssets } from './local-files.ts'
 import { uploadFileToStorage } from './resumable-upload.ts'
 import { createRisingProgress, type Step } from './rising-progress.ts'
 import { chunkedEncryptedSize, encryptFileChunked, isSealedWith } from './sealed-file.ts'
@@ -110,8 +111,8 @@ export function createAssetUpload(
 
   async function uploadOne(upload: Upload, path: string, index: number): Promise<FileAsset> {
     const { clip, clipId, userId } = upload
-    const { localAssets } = clip.metadata
-    const kept = Array.isArray(localAssets) ? localAssets : []
+    // Capture may have finished its copies since the push began.
+    const kept = keptAssets(library.getItem(clip.id) ?? clip)
     const asset =
       kept.find((one) => one.sourcePath === path && one.status.state === 'ready' && existsSync(one.snapshotPath)) ??
       (await assets.prepareOne(clip.id, path, index))

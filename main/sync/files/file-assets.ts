@@ -33,13 +33,19 @@ const size = (value: unknown): number => (typeof value === 'number' && value > 0
 /** The files that the cloud has of a clip. Other devices wrote the list: whatever has the wrong type counts as missing. */
 export function readFileAssets({ files }: ItemMetadata): FileAsset[] {
   if (!Array.isArray(files)) return []
+  const ids = new Set<string>()
   return files.flatMap((entry: Record<string, unknown> | null, index) => {
     const storagePath = text(entry?.storagePath)
     if (!entry || !storagePath) return []
     const name = text(entry.name) || text(entry.originalName)
     const sha256 = text(entry.sha256).toLowerCase()
+    // Each file gets a folder by its id: no two may share one.
+    const given = entry.id && managedFileName(text(entry.id))
+    const ownId = () => createHash('sha256').update(`${index}\0${storagePath}`).digest('hex').slice(0, 24)
+    const id = given && !ids.has(given) ? given : ownId()
+    ids.add(id)
     return {
-      id: text(entry.id) || createHash('sha256').update(`${index}\0${storagePath}`).digest('hex').slice(0, 24),
+      id,
       name,
       originalName: text(entry.originalName) || name,
       kind: entry.kind === 'directory' ? ('directory' as const) : ('file' as const),

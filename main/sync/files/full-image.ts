@@ -1,5 +1,5 @@
 import type { ClipboardItem } from '../../../packages/shared/clip.ts'
-import { pngDataUrl } from '../../core/pictures.ts'
+import { pictureSize, pngDataUrl } from '../../core/pictures.ts'
 import { decryptBuffer } from '../../crypto/envelopes.ts'
 import { keyFor } from '../clip-documents.ts'
 import type { SyncContext } from '../sync-context.ts'
@@ -20,6 +20,7 @@ export async function resolveFullResImage(context: SyncContext, clip: ClipboardI
     const key = keyFor(context, user.uid)
     const picture = storageEncrypted ? key && decryptBuffer(key, stored) : stored
     if (!picture) throw new Error('the picture is sealed with a key that this device lacks')
+    if (!(await pictureSize(picture))) throw new Error('the stored bytes are no picture')
     const dataUrl = pngDataUrl(picture)
     context.library.upgradeRemoteImageContent(clip.id, dataUrl)
     return dataUrl

@@ -1,4 +1,5 @@
-import { open, readFile } from 'node:fs/promises'
+import { openAsBlob } from 'node:fs'
+import { open } from 'node:fs/promises'
 import { text } from 'node:stream/consumers'
 import { setTimeout as wait } from 'node:timers/promises'
 import { CloudError, type Cloud } from '../cloud/cloud.ts'
@@ -38,8 +39,8 @@ export interface UploadedFile {
 export async function uploadFileToStorage(road: UploadRoad, file: UploadedFile): Promise<void> {
   const { localPath, storagePath, storedSize, metadata = {}, onProgress } = file
   if (storedSize > FILE_STREAM_THRESHOLD) return resumableUploadFile(road, file)
-  const bytes = await readFile(localPath)
-  if (bytes.length !== storedSize) throw new Error('the file changed before it was sent')
+  const bytes = await openAsBlob(localPath)
+  if (bytes.size !== storedSize) throw new Error('the file changed before it was sent')
   onProgress?.(0, storedSize)
   await road.cloud.objects.upload(storagePath, bytes, { contentType: CONTENT_TYPE, metadata }, onProgress)
   onProgress?.(storedSize, storedSize)
