@@ -40,7 +40,7 @@ export function readFileAssets({ files }: ItemMetadata): FileAsset[] {
     const name = text(entry.name) || text(entry.originalName)
     const sha256 = text(entry.sha256).toLowerCase()
     // Each file gets a folder by its id: no two may share one.
-    const given = entry.id && managedFileName(text(entry.id))
+    const given = text(entry.id) && managedFileName(text(entry.id))
     const ownId = () => createHash('sha256').update(`${index}\0${storagePath}`).digest('hex').slice(0, 24)
     const id = given && !ids.has(given) ? given : ownId()
     ids.add(id)
