@@ -24,11 +24,33 @@ async function startList(options: CoreOptions = {}) {
   const core = new PageCore({ clips: sampleClips(600), ...options })
   const push = installBridgeHere(core)
   const list = createClipList()
+  store.setState({ isOverlayVisible: true })
   stop = list.start()
   const settled = () => vi.waitFor(() => expect(store.getState().isLoading).toBe(false), { interval: 5 })
   await settled()
   return { core, push, list, settled }
 }
+
+test.each([
+  [
+    'a long scroll',
+    async (list: ReturnType<typeof createClipList>) => {
+      for (let page = 0; page < 7; page++) await list.loadMore()
+      store.getState().setSelectedId('clip-200')
+    },
+  ],
+  ['a search', async () => store.getState().setSearchQuery('clip')],
+] as const)('opens on what was copied while it was hidden, also after %s', async (_name, before) => {
+  const { core, push, list, settled } = await startList()
+  await before(list)
+  store.getState().setOverlayVisible(false)
+  const clip = { ...sampleClips(1)[0]!, id: 'new', createdAt: Date.now(), updatedAt: Date.now() }
+  core.clips = [clip, ...core.clips]
+  push('clipboard:new', clip)
+  await settled()
+  await vi.waitFor(() => expect(ids()[0]).toBe('new'))
+  expect(store.getState()).toMatchObject({ selectedId: 'new', searchQuery: '' })
+})
 
 describe('paging', () => {
   test('slides a window of 250 clips down the results and back without losing one', async () => {

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react'
 import type { ClipboardListItem } from '../../../packages/shared/clip.ts'
 import { clipShelfRecency } from '../../../packages/shared/shelf-rules.ts'
+import { SYSTEM_COLLECTIONS } from '../../../packages/shared/search-filters.ts'
 import type { SearchRefinement } from '../../../packages/shared/vellumate-api.ts'
 import { core, errorText } from '../../bridge/vellumate.ts'
 import { INITIAL_FIRST_ITEM_INDEX, MAX_WINDOW_ITEMS, selectionAfterPaging, useAppStore } from '../../store/app-store.ts'
@@ -162,12 +163,30 @@ export function createClipList() {
     return true
   }
 
+  /** Back to the newest clips: no search, no filter, nothing selected but the first. */
+  function beginAnew() {
+    store.setState({
+      searchQuery: '',
+      selectedCollectionId: SYSTEM_COLLECTIONS.ALL,
+      deviceFilter: null,
+      kindFilter: null,
+      selectedIds: new Set(),
+      selectedId: null,
+    })
+    // A view that stays the same is not loaded by itself.
+    if (windowStart > 0) void refresh()
+  }
+
   function onNew(clip: ClipboardListItem) {
     clearResultCache()
-    const { removeItem, items } = store.getState()
+    const state = store.getState()
+    const { removeItem, items } = state
     if (!keepIfCopiedAnew(clip)) return
     removeItem(CAPTURE_GHOST_ID)
-    if (windowStart > 0) {
+    if (!state.isOverlayVisible && (windowStart > 0 || !isUnfiltered(state) || state.selectedIds.size > 0)) {
+      // The next opening is for what was just copied, not for what was looked for before.
+      beginAnew()
+    } else if (windowStart > 0) {
       // The loaded clips have moved on by one place; without counting it the way back would leave one out.
       windowStart++
     } else if (!isUnfiltered(store.getState())) {
