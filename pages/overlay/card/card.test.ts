@@ -99,7 +99,9 @@ describe('the pointer on a card', () => {
       const { core, cards, close } = await openCards({ clips: sampleCards(['text', 'log', 'address']), settings })
       await cards.nth(1).dblclick({ position: { x: 60, y: 80 } })
       await expect.poll(() => core.callsOf('clipboard:paste')).toEqual([['clip-1']])
-      expect(core.callsOf('clipboard:copy').flat()).toEqual(settings.copyOnClick ? ['clip-1'] : [])
+      // A copy of its own would close the shelf under the second press.
+      await cards.nth(1).waitFor()
+      expect(core.callsOf('clipboard:copy')).toEqual([])
       await close()
     }
   })

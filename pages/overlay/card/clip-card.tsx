@@ -51,19 +51,28 @@ export interface ClipboardCardProps {
 /** The clip that a double click began on: a copy moves it to the top, and its neighbour is under the second press. */
 let pressedId: string | null = null
 
+/**
+ * A copied clip closes the shelf: at once, the second press of a double click would land in the program behind. So the
+ * first one waits this long for it.
+ */
+const DOUBLE_CLICK_MS = 260
+let waitingCopy: ReturnType<typeof setTimeout> | undefined
+
 function pointerHandlers(props: ClipboardCardProps) {
   const { item, isSelected, copyOnClick, pasteOnClick, onSelect, onCopy, onPaste } = props
   return {
     onClick(event: MouseEvent) {
       if (event.detail > 1) return
+      clearTimeout(waitingCopy)
       pressedId = item.id
       const flags = { multi: event.ctrlKey || event.metaKey, range: event.shiftKey }
       onSelect(item.id, flags)
       if (flags.multi || flags.range || isCaptureGhost(item)) return
       if (pasteOnClick) onPaste(item.id)
-      else if (copyOnClick) onCopy(item.id)
+      else if (copyOnClick) waitingCopy = setTimeout(() => onCopy(item.id), DOUBLE_CLICK_MS)
     },
     onDoubleClick() {
+      clearTimeout(waitingCopy)
       // Where a click pastes, the first of the two has done it.
       if (!pasteOnClick) onPaste(pressedId ?? item.id)
     },
