@@ -1,6 +1,5 @@
 import { expandSnippetVariables } from '../../packages/shared/snippet-variables.ts'
 import { track } from '../core/analytics.ts'
-import { getSettings } from '../core/settings-store.ts'
 import type { CoreServices } from '../services/core-services.ts'
 import type { RequestHandlers } from './bridge-transport.ts'
 
@@ -28,19 +27,19 @@ export function snippetHandlers(services: SnippetServices) {
     'snippets:list': () => library.listSnippets(),
     'snippets:create': (_asking, trigger, body, name) => {
       const snippet = library.createSnippet({ trigger, body, name })
-      if (getSettings().cloudSyncEnabled) void syncEngine.pushSnippet(snippet)
+      void syncEngine.pushSnippet(snippet)
       tellChanged()
       return snippet
     },
     'snippets:update': (_asking, id, patch) => {
       const snippet = library.updateSnippet(id, patch)
-      if (snippet && getSettings().cloudSyncEnabled) void syncEngine.pushSnippet(snippet)
+      if (snippet) void syncEngine.pushSnippet(snippet)
       tellChanged()
       return snippet
     },
     'snippets:delete': (_asking, id) => {
       const isGone = library.deleteSnippet(id)
-      if (isGone && getSettings().cloudSyncEnabled) void syncEngine.deleteCloudSnippet(id)
+      if (isGone) void syncEngine.deleteCloudSnippet(id)
       tellChanged()
       return isGone
     },

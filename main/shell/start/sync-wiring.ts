@@ -93,7 +93,10 @@ export function wireSync(services: CoreServices): void {
       tellSkipped(skip.reason)
     },
     fileProgress: (progress) => events.toOverlay('file:progress', progress),
-    captureRulesApplied: (rules) => monitor.setIgnoreSettings(rules),
+    captureRulesApplied(rules) {
+      monitor.setIgnoreSettings(rules)
+      events.toEveryWindow('settings:changed', getSettings())
+    },
     qrLinkState: (state) => events.toEveryWindow('e2ee:qrLinkState', state),
     state(state) {
       events.toEveryWindow('sync:state', state)
