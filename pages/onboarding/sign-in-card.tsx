@@ -2,6 +2,7 @@ import { useState, type FormEvent } from 'react'
 import { core } from '../bridge/vellumate.ts'
 import { Button } from '../ui/button.tsx'
 import { GoogleIcon } from '../ui/google-icon.tsx'
+import { OrDivider } from '../ui/or-divider.tsx'
 import type { SignInMode } from '../ui/signing-in.ts'
 import { Input } from '../ui/text-field.tsx'
 import './sign-in-card.css'
@@ -40,9 +41,7 @@ export function SignInCard({ isBusy, error, onGoogle, onEmail, onMaybeLater }: S
             <Button busy={isBusy} icon={GoogleIcon} onClick={onGoogle}>
               {isBusy ? 'Opening…' : 'Continue with Google'}
             </Button>
-            <div className="sign-in-or" aria-hidden="true">
-              or
-            </div>
+            <OrDivider />
           </>
         )}
         <Button variant={hasGoogleSignIn ? 'outline' : 'default'} disabled={isBusy} onClick={() => setMode('signin')}>

@@ -10,11 +10,15 @@ import { classNames } from '../ui/class-names.ts'
 import { CloseIcon, PauseIcon, SettingsIcon, SnippetIcon } from '../ui/icons.tsx'
 import { useLingering } from '../ui/presence.ts'
 import { shortcutLabel } from '../ui/shortcut-labels.ts'
+import { AccountMenu } from './account/account-menu.tsx'
+import { AdminPreviewBadge } from './admin/admin-preview-badge.tsx'
 import { useClipboardData } from './clips/clipboard-data.ts'
 import { ClipPreviewModal } from './preview/clip-preview.tsx'
 import { CollectionTabs } from './collections/collection-tabs.tsx'
 import { DeviceFilterMenu, KindFilterMenu } from './header/filters.tsx'
 import { CaptioningIndicator, FileTransferIndicator, PasteQueueIndicator, UsageStat } from './footer/footer.tsx'
+import { FeedbackPill } from './feedback/feedback-pill.tsx'
+import { FirstFiveMinutes } from './guide/first-five-minutes.tsx'
 import { useKeyboardNavigation } from './shelf/keyboard-navigation.ts'
 import { openSettings } from '../ui/open-settings.ts'
 import { followQuickPasteOrder } from './shelf/quick-paste-order.ts'
@@ -71,6 +75,8 @@ function Header({ compact, keyboard }: { compact: boolean; keyboard: Keyboard })
         {!compact && search}
         <div className="overlay-header-buttons">
           <UpdateReadyBadge compact={compact} />
+          <AdminPreviewBadge />
+          {core().app.hasAccounts && <AccountMenu compact={compact} onOpenSettings={openAllSettings} />}
           <HeaderButtons />
         </div>
       </div>
@@ -206,6 +212,8 @@ export function OverlayView() {
       />
       <ClipPreviewModal />
       <Footer compact={isVertical} />
+      <FeedbackPill />
+      <FirstFiveMinutes />
     </main>
   )
 }

@@ -16,8 +16,10 @@ interface DialogProps {
   children?: ReactNode
   /** The buttons, the one that does it last. */
   actions?: ReactNode
-  /** Shows a cross beside the title. */
-  closeButton?: boolean
+  /** Shows a cross beside the title, called "Close" or what is given. */
+  closeButton?: boolean | string
+  /** A picture or code, beside the words where there is room and above them where there is not. */
+  visual?: ReactNode
   role?: 'dialog' | 'alertdialog'
   /** Closed already, but still to be seen while it fades. */
   leaving?: boolean
@@ -26,7 +28,18 @@ interface DialogProps {
 
 /** A question or a form that comes before everything else. It scrolls inside when the window is low. */
 export function Dialog(props: DialogProps) {
-  const { open, onClose, title, description, children, actions, closeButton, leaving = false, className } = props
+  const {
+    open,
+    onClose,
+    title,
+    description,
+    children,
+    actions,
+    closeButton,
+    visual,
+    leaving = false,
+    className,
+  } = props
   const root = useRef<HTMLDivElement>(null)
   const titleId = useId()
   useLayer({ open, onClose: onClose ?? (() => {}), root, trapsFocus: true })
@@ -47,11 +60,19 @@ export function Dialog(props: DialogProps) {
         aria-labelledby={titleId}
         aria-describedby={description ? `${titleId}-description` : undefined}
         tabIndex={-1}
-        className={classNames('dialog', className)}
+        className={classNames('dialog', Boolean(visual) && 'dialog-with-visual', className)}
       >
+        {visual && <div className="dialog-visual">{visual}</div>}
         <header className="dialog-head">
           <h2 id={titleId}>{title}</h2>
-          {closeButton && <IconButton icon={CloseIcon} label="Close" size="sm" onClick={onClose} />}
+          {closeButton && (
+            <IconButton
+              icon={CloseIcon}
+              label={closeButton === true ? 'Close' : closeButton}
+              size="sm"
+              onClick={onClose}
+            />
+          )}
         </header>
         {description && (
           <p id={`${titleId}-description`} className="dialog-description">

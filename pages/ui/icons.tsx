@@ -50,6 +50,7 @@ export const ChevronDownIcon = icon('M6.5 9.5L12 15l5.5-5.5')
 export const ChevronUpIcon = icon('M6.5 14.5L12 9l5.5 5.5')
 export const ChevronLeftIcon = icon('M14.5 6.5L9 12l5.5 5.5')
 export const ChevronRightIcon = icon('M9.5 6.5L15 12l-5.5 5.5')
+export const ArrowRightIcon = icon('M5 12h14', 'M13 6l6 6-6 6')
 export const ArrowUpIcon = icon('M12 19V5', 'M6 11l6-6 6 6')
 export const ArrowDownIcon = icon('M12 5v14', 'M6 13l6 6 6-6')
 export const OpenOutsideIcon = icon(

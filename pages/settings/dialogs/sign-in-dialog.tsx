@@ -1,6 +1,7 @@
 import { useId, useState, type FormEvent } from 'react'
 import { core } from '../../bridge/vellumate.ts'
 import { Button } from '../../ui/button.tsx'
+import { OrDivider } from '../../ui/or-divider.tsx'
 import { GoogleIcon } from '../../ui/google-icon.tsx'
 import { Field, Input } from '../../ui/text-field.tsx'
 import { rowCopy, type SettingDialogProps } from './setting-dialog.ts'
@@ -76,9 +77,7 @@ export function SignInDialog({ open, onClose }: SettingDialogProps) {
             >
               Continue with Google
             </Button>
-            <div className="account-or" aria-hidden="true">
-              or
-            </div>
+            <OrDivider />
           </>
         )}
         <form id={form} className="account-form" onSubmit={submit}>

@@ -1,4 +1,5 @@
 import { core } from '../../bridge/vellumate.ts'
+import { InviteSharePanel } from '../../ui/invite-share-panel.tsx'
 import { schemaConfirm } from '../dialogs/setting-questions.ts'
 import { useConfirm } from '../dialogs/confirm.tsx'
 import { needsConfirm } from '../../../packages/shared/settings-catalogue/confirm-copy.ts'
@@ -111,6 +112,7 @@ export const accountRows: RowTable = {
   'account.profile': { Control: ProfileValue },
   'account.signIn': { Control: SignInAction },
   'account.changePassword': { Control: ChangePasswordAction },
+  'account.invite': { Control: () => <InviteSharePanel showTitle={false} />, layout: 'stacked' },
   'account.signOut': { Control: SignOutAction },
   'account.deleteAccount': { Control: DeleteAccountAction, Detail: DeleteAccountDetail },
 }

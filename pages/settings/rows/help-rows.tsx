@@ -1,5 +1,6 @@
 import { APP_VERSION } from '../../../packages/shared/app-constants.ts'
 import { core } from '../../bridge/vellumate.ts'
+import { OnboardingPreviewPicker } from '../../onboarding/preview-picker.tsx'
 import { UpdatePreviewControls } from '../../ui/update-preview-controls.tsx'
 import { DownloadIcon } from '../../ui/icons.tsx'
 import { formatUpdateStatusDetail, getUpdateApplyLabel, getUpdatePendingActionLabel } from '../../ui/update-notice.ts'
@@ -121,11 +122,23 @@ function UpdatePreviewControl({ row }: RowControlProps) {
   )
 }
 
+function OnboardingPreviewControl({ row }: RowControlProps) {
+  const { run } = useModel()
+  return (
+    <OnboardingPreviewPicker
+      onPreview={(track, stepId) =>
+        void run(row.item.id, () => core().overlay.runPreview({ kind: 'onboarding', track, stepId }), { tick: false })
+      }
+    />
+  )
+}
+
 export const helpRows: RowTable = {
   'help.sendFeedback': { Control: SendFeedbackAction },
   'help.logs': { Control: OpenLogsAction },
   'help.updates': { Control: UpdatesAction, Detail: UpdatesDetail },
   'help.version': { Control: VersionValue },
   'help.resetSettings': { Control: ResetSettingsAction },
+  'help.devOnboardingPreview': { Control: OnboardingPreviewControl, layout: 'stacked' },
   'help.devUpdatePreview': { Control: UpdatePreviewControl, layout: 'stacked' },
 }
