@@ -11,6 +11,7 @@ export const contextOf = ({
   settings?: Partial<AppSettings>
   sync?: Partial<SyncState>
   platform?: string
+  hasAccounts?: boolean
   hasReferralCode?: boolean
   expansionAvailable?: boolean
 } = {}): SettingsContext =>
@@ -18,6 +19,7 @@ export const contextOf = ({
     settings: { ...DEFAULT_SETTINGS, ...settings },
     sync: { ...SIGNED_OUT_STATE, ...sync },
     platform: 'linux',
+    hasAccounts: true,
     expansionAvailable: true,
     affiliatesEnabled: false,
     hasReferralCode: false,

@@ -107,6 +107,14 @@ test('an account has the rows that its kind of sign-in and its rights allow', ()
   expect(shown(admin, 'help')[0]).toContain('devOnboardingPreview devUpdatePreview devV2Ui')
 })
 
+test('without a cloud there is no row for which one is needed', () => {
+  const alone = contextOf({ hasAccounts: false })
+  const groups = groupsForPlatform('desktop', alone).map(({ id }) => id)
+  expect(groups).toEqual(['capture', 'privacy', 'paste', 'ai', 'appearance', 'library', 'help'])
+  expect(shown(alone, 'ai')).toEqual(['smartSearch'])
+  expect(shown(alone, 'help').join()).not.toContain('Feedback')
+})
+
 test('words for the encryption state win over those for the system, and these over those for the platform', () => {
   const layered: SettingItem = {
     ...item('appearance.trayIcon'),

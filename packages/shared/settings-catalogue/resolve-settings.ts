@@ -46,9 +46,12 @@ const isOn = (systems: readonly DesktopOs[] | undefined, os: DesktopOs | undefin
 const leadsSomewhere = ({ kind, link }: SettingItem) =>
   kind !== 'link' || Boolean(link?.url ?? link?.desktopPanel ?? link?.mobileRoute)
 
+const needsCloud = (item: SettingItem) => item.needsCloud || item.requiresSignIn || item.signedOutOnly
+
 /** Whether the setting exists for this app, system and kind of account, shown or not. */
 export function availableFor(item: SettingItem, platform: SettingsPlatform, context: SettingsContext): boolean {
   if (!item.platforms.includes(platform) || !leadsSomewhere(item)) return false
+  if (!context.hasAccounts && needsCloud(item)) return false
   if ((item.adminOnly || sectionOf(item)?.adminOnly) && !context.admin) return false
   return isOn(item.desktopOs, context.os)
 }

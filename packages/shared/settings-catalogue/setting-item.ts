@@ -186,6 +186,8 @@ export interface SettingItem {
   appSettingsKeys?: readonly (keyof AppSettings)[]
   mobilePrefs?: readonly PhonePreference[]
 
+  /** Works through the account's cloud, signed in or not. Rows that need an account need it anyway. */
+  needsCloud?: true
   requiresSignIn?: true
   signedOutOnly?: true
   adminOnly?: true

@@ -19,6 +19,8 @@ type FlagCondition = Exclude<SettingCondition, EncryptionCondition>
 
 /** The state of the user and the program that decides which settings there are and which can be used. */
 export interface SettingsContext {
+  /** There is a cloud to have an account with. */
+  hasAccounts: boolean
   signedIn: boolean
   admin: boolean
   /** Absent while signed out. */
@@ -33,6 +35,7 @@ interface SettingsFacts {
   sync: SyncState
   /** As the bridge reports it: "darwin", "win32", "linux" or another. */
   platform: string
+  hasAccounts: boolean
   /** Snippets can expand in other applications. */
   expansionAvailable: boolean
   /** Invites are open to every account. */
@@ -49,10 +52,20 @@ function encryptionState({ userId, e2ee, e2eePasswordOnly }: SyncState): Encrypt
 }
 
 export function buildSettingsContext(facts: SettingsFacts): SettingsContext {
-  const { settings, sync, platform, expansionAvailable, affiliatesEnabled, hasReferralCode, now = Date.now() } = facts
+  const {
+    settings,
+    sync,
+    platform,
+    hasAccounts,
+    expansionAvailable,
+    affiliatesEnabled,
+    hasReferralCode,
+    now = Date.now(),
+  } = facts
   const signedIn = Boolean(sync.userId)
   const { quickPasteEnabled, pasteQueueEnabled } = settings
   return {
+    hasAccounts,
     signedIn,
     admin: sync.isAdmin,
     e2ee: encryptionState(sync),

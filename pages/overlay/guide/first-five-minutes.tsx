@@ -3,7 +3,7 @@ import { core } from '../../bridge/vellumate.ts'
 import { isSidebar, useAppStore } from '../../store/app-store.ts'
 import { Button } from '../../ui/button.tsx'
 import { Dialog } from '../../ui/dialog.tsx'
-import { ArrowRightIcon, CheckIcon } from '../../ui/icons.tsx'
+import { ArrowRightIcon, CheckIcon, SparklesIcon } from '../../ui/icons.tsx'
 import { useLaunchConfig } from '../../ui/launch-config.ts'
 import { useLingering } from '../../ui/presence.ts'
 import { QrCode } from '../../ui/qr-code.tsx'
@@ -12,8 +12,12 @@ import { postSubscribeSteps, type PostSubscribeStep } from './guide-steps.tsx'
 import { PairingCode } from './pairing-code.tsx'
 import './first-five-minutes.css'
 
-const TIP =
-  'Tip: tap the ✨ in the search bar for AI, and describe what you’re after — “red hair” finds photos, “the address Robin sent” finds text. Pin your most-used clips so they never scroll away.'
+const Tip = () => (
+  <p className="guide-tip">
+    Tip: tap the <SparklesIcon size={13} /> in the search bar for AI, and describe what you’re after — “red hair” finds
+    photos, “the address Robin sent” finds text. Pin your most-used clips so they never scroll away.
+  </p>
+)
 
 function Visual({ step, isNarrow }: { step: PostSubscribeStep; isNarrow: boolean }) {
   if (step.id === 'pair') return <PairingCode key={String(isNarrow)} size={isNarrow ? 200 : 160} />
@@ -77,7 +81,7 @@ export function FirstFiveMinutes() {
               Skip
             </Button>
           )}
-          <Button size="sm" data-autofocus onClick={() => (isLast ? close() : setIndex(index + 1))}>
+          <Button key={step.id} size="sm" autoFocus onClick={() => (isLast ? close() : setIndex(index + 1))}>
             {step.nextLabel}
             <ArrowRightIcon size={14} />
           </Button>
@@ -100,7 +104,7 @@ export function FirstFiveMinutes() {
             <CheckIcon size={16} />
             You’re all set.
           </p>
-          <p className="guide-tip">{TIP}</p>
+          <Tip />
         </>
       )}
     </Dialog>

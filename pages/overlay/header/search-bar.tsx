@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState, type KeyboardEvent, type RefObject } from 'react'
+import { core } from '../../bridge/vellumate.ts'
 import { IconButton } from '../../ui/button.tsx'
 import { classNames } from '../../ui/class-names.ts'
 import { CloseIcon, SearchIcon } from '../../ui/icons.tsx'
@@ -93,7 +94,7 @@ export function SearchBar({ value, onChange, inputRef, compact }: SearchBarProps
         }}
         onBlur={() => setFocused(false)}
       />
-      <SearchBarAi query={shown} />
+      {core().app.hasAccounts && <SearchBarAi query={shown} />}
       {shown !== '' && <IconButton icon={CloseIcon} label="Clear search" size="sm" onClick={clear} />}
     </div>
   )

@@ -33,6 +33,8 @@ interface Tip {
   /** Kept in the setting `shownTips`. */
   id: string
   icon: Icon
+  /** About something that only a cloud can do. */
+  needsCloud?: true
   isDue: (context: TipContext) => boolean
   title: (context: TipContext) => string
   ctaLabel: string
@@ -82,6 +84,7 @@ export const TIPS: readonly Tip[] = [
   {
     id: 'ai',
     icon: SparklesIcon,
+    needsCloud: true,
     isDue: ({ settings, items }) => !settings.aiEnabled && items.length >= 35,
     title: () =>
       'Find clips by meaning — type “red hair” to find photos, or “the address Maya sent” for text. Tap ✨ to turn on AI.',
@@ -91,6 +94,7 @@ export const TIPS: readonly Tip[] = [
   {
     id: 'imageCaptions',
     icon: SparklesIcon,
+    needsCloud: true,
     isDue: ({ settings, items }) =>
       settings.aiEnabled &&
       !settings.aiImageCaptions &&
@@ -104,6 +108,7 @@ export const TIPS: readonly Tip[] = [
   {
     id: 'sync',
     icon: MobileIcon,
+    needsCloud: true,
     isDue: ({ settings, items }) => !settings.hasSignedIn && items.length >= 25,
     title: ({ mobileWaitlistMode }) => syncTipTitle(mobileWaitlistMode),
     ctaLabel: 'Sign in',
@@ -125,7 +130,10 @@ export function ProgressiveTip({ onOpenSettings, fallback }: { onOpenSettings: (
   const due = useMemo(() => {
     if (!settings?.hasOnboarded) return null
     const context = { settings, items, mobileWaitlistMode, updateSettings, openSettings: onOpenSettings }
-    const tip = TIPS.find(({ id, isDue }) => !settings.shownTips.includes(id) && isDue(context))
+    const { hasAccounts } = core().app
+    const tip = TIPS.find(
+      ({ id, needsCloud, isDue }) => !settings.shownTips.includes(id) && (hasAccounts || !needsCloud) && isDue(context),
+    )
     return tip ? { tip, context } : null
   }, [settings, items, mobileWaitlistMode, onOpenSettings])
   if (!due) return fallback

@@ -43,6 +43,7 @@ export function createModelStore() {
             settings,
             sync,
             platform,
+            hasAccounts: core().app.hasAccounts,
             expansionAvailable,
             affiliatesEnabled: invitesOpen,
             hasReferralCode,
