@@ -2,17 +2,24 @@ import { vi } from 'vitest'
 import type { MessageChannels, RequestChannels } from '../packages/shared/bridge-members.ts'
 import { createMemoryDesktop } from '../platform/memory/memory-desktop.ts'
 import { AssetStore } from '../main/capture/files/asset-store.ts'
+import type { ForegroundSource } from '../main/capture/sources/foreground-source.ts'
 import { ClipboardMonitor } from '../main/capture/clipboard-monitor.ts'
 import { SharedClipboard } from '../main/capture/clipboard/shared-clipboard.ts'
 import { resetSettings } from '../main/core/settings-store.ts'
 import { libraryFolder } from './library-fixture.ts'
 import type { CoreServices } from '../main/services/core-services.ts'
 import { CurrentClip } from '../main/shell/paste/current-clip.ts'
+import { createRemoteCopies } from '../main/shell/paste/remote-copies.ts'
 import { createPasteHandlers } from '../main/shell/paste/paste-handlers.ts'
 import { createPasteQueue } from '../main/shell/paste/paste-queue.ts'
 import { unsharedClips } from '../main/sharing/share-sync.ts'
+import type { SyncDeps } from '../main/sync/create-sync-engine.ts'
+import type { SyncEngine } from '../main/sync/sync-engine.ts'
 import { createAccountlessSync } from '../main/sync/accountless-sync.ts'
 import { registerIpcHandlers } from '../main/bridge/register-handlers.ts'
+
+/** The system's secret storage gives the same key at every start. */
+const SECRET_KEY = Buffer.alloc(32, 7)
 
 type AnyHandler = (asking: unknown, ...args: unknown[]) => unknown
 type Spies<Members extends string> = Record<Members, ReturnType<typeof vi.fn>>
@@ -20,16 +27,21 @@ const spies = <Members extends string>(...names: Members[]) =>
   Object.fromEntries(names.map((name) => [name, vi.fn()])) as Spies<Members>
 
 /** A core with its real library, capture, paste queue and settings; the shell and the pages only write down what they hear. */
-export function startCore({ platform = 'linux' }: { platform?: NodeJS.Platform } = {}) {
-  const folder = libraryFolder()
-  const library = folder.open()
-  resetSettings()
-  const desktop = createMemoryDesktop({ info: { platform } })
+export function startCore({
+  platform = 'linux' as NodeJS.Platform,
+  folder = undefined as Pick<ReturnType<typeof libraryFolder>, 'folder' | 'open' | 'remove'> | undefined,
+  createSync = createAccountlessSync as (deps: SyncDeps) => SyncEngine,
+  foregroundSource = (): Promise<ForegroundSource> => new Promise(() => {}),
+} = {}) {
+  const home = folder ?? libraryFolder()
+  const library = home.open()
+  if (!folder) resetSettings()
+  const desktop = createMemoryDesktop({ info: { platform }, secretKey: SECRET_KEY })
   const tools = { platform, run: async () => ({ ok: false, stdout: Buffer.alloc(0) }) }
   const clipboard = new SharedClipboard(desktop.clipboard, tools)
-  const assetStore = new AssetStore({ rootDir: `${folder.folder}/assets` })
+  const assetStore = new AssetStore({ rootDir: `${home.folder}/assets` })
   const lookups = {
-    foregroundSource: () => new Promise<never>(() => {}),
+    foregroundSource,
     entities: async () => null,
     unfurl: async () => null,
     picture: async () => null,
@@ -56,8 +68,8 @@ export function startCore({ platform = 'linux' }: { platform?: NodeJS.Platform }
       isReady: vi.fn(() => false),
       semanticMatches: vi.fn(async (): Promise<unknown[]> => []),
     },
-    screenshotWatcher: spies('setEnabled'),
-    screenRecordingWatcher: spies('setEnabled'),
+    screenshotWatcher: spies('setEnabled', 'setOnScreenshot'),
+    screenRecordingWatcher: spies('setEnabled', 'setOnRecording'),
     foregroundPaste: { ...spies('setQuickPasteVisibleOrder'), pasteItemById: vi.fn(async () => true) },
     syncTrayVisibility: vi.fn(),
   }
@@ -70,7 +82,8 @@ export function startCore({ platform = 'linux' }: { platform?: NodeJS.Platform }
     toWindow: (_window: unknown, ...event: unknown[]) => void told.push(['asking', ...event]),
   }
 
-  const syncEngine = createAccountlessSync({ library, assets: assetStore })
+  const syncEngine = createSync({ library, assets: assetStore, secrets: desktop.secrets })
+  const currentClip = new CurrentClip()
   const base = {
     desktop,
     events,
@@ -79,8 +92,8 @@ export function startCore({ platform = 'linux' }: { platform?: NodeJS.Platform }
     monitor,
     syncEngine,
     sharing: { ...unsharedClips },
-    currentClip: new CurrentClip(),
-    noteLocalCopy: vi.fn(),
+    currentClip,
+    remoteCopies: createRemoteCopies({ desktop, library, clipboard, monitor, syncEngine, currentClip }),
     backfillCaptionMetadataToCloud: vi.fn(async () => 0),
     ...shell,
   } as unknown as CoreServices
@@ -100,7 +113,7 @@ export function startCore({ platform = 'linux' }: { platform?: NodeJS.Platform }
 
   const stop = () => {
     monitor.stop()
-    folder.remove()
+    home.remove()
   }
   return {
     ...shell,
@@ -114,7 +127,7 @@ export function startCore({ platform = 'linux' }: { platform?: NodeJS.Platform }
     told,
     ask,
     stop,
-    home: folder.folder,
+    home: home.folder,
   }
 }
 

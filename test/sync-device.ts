@@ -1,6 +1,3 @@
-import { AsyncLocalStorage } from 'node:async_hooks'
-import { mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { vi } from 'vitest'
 import { SIGNED_OUT_STATE, type SyncState } from '../packages/shared/sync-records.ts'
@@ -10,26 +7,18 @@ import { createMemoryDesktop } from '../platform/memory/memory-desktop.ts'
 import type { SyncCallbacks } from '../main/sync/sync-engine.ts'
 import type { SyncContext } from '../main/sync/sync-context.ts'
 import { StorageGate } from '../main/sync/storage-gate.ts'
+import { deviceFolder } from './device-folder.ts'
 import { MemoryConnection, type MemoryCloud } from './memory-cloud.ts'
-
-/** Which device's data folder the running code works in: several devices live in one process. */
-const configHome = new AsyncLocalStorage<string>()
-const { env } = process
-process.env = new Proxy(env, {
-  get: (target, key) => (key === 'XDG_CONFIG_HOME' && configHome.getStore()) || target[key as string],
-})
-
-const newHome = () => mkdtempSync(join(tmpdir(), 'vellumate-device-'))
 
 /**
  * One device of an account with a library and a connection of its own, for tests of single parts of sync. The parts are
  * put into its context by the test; what they ask of the others is only written down. With a home of an earlier one it is
  * that device's next run.
  */
-export function syncDevice(cloud: MemoryCloud, home = newHome()) {
+export function syncDevice(cloud: MemoryCloud, givenHome?: string) {
   const userId = 'ann'
-  /** Runs code on this device, and all that it sets off. */
-  const on = <Answer>(run: () => Answer): Answer => configHome.run(home, run)
+  const folder = deviceFolder(givenHome)
+  const { home, on } = folder
   const library = on(() => new ClipboardDatabase())
   const connection = new MemoryConnection(cloud, userId)
   const told: [keyof SyncCallbacks, unknown][] = []
@@ -73,7 +62,7 @@ export function syncDevice(cloud: MemoryCloud, home = newHome()) {
     context: context as unknown as SyncContext & typeof context,
     remove() {
       library.close()
-      rmSync(home, { recursive: true, force: true })
+      folder.remove()
     },
   }
 }

@@ -26,7 +26,7 @@ const nothing = () => {}
 export function syncingDevice(cloud: MemoryCloud, home?: string) {
   const base = syncDevice(cloud, home)
   const { context, connection, library, told, on } = base
-  Object.assign(context.session, { ensureFirebase: async () => connection, refreshRestoredSession: async () => {} })
+  Object.assign(context.session, { restoreAccount: async () => connection, refreshRestoredSession: async () => {} })
   Object.assign(context.encryption, {
     loadE2ee: async () => 'off',
     isE2eeOptedOut: async () => true,

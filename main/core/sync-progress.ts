@@ -75,6 +75,12 @@ export function markBackfillDone(userId: string, now = Date.now()): void {
   setCatchUpWatermark(userId, now)
 }
 
+/** What the account has of this device was wiped there: all of it goes up again. */
+export function resetBackfill(userId: string): void {
+  done.delete(userId)
+  backfillCursors.delete(userId)
+}
+
 /** At sign-out, for every account. */
 export function clearBackfill(): void {
   backfillStore.update({ done: {}, cursor: {}, catchUp: {} })

@@ -101,7 +101,9 @@ export function createPendingFlush(context: SyncContext): PendingFlush {
       forget(userId, clipId)
       return 'done'
     } catch (error) {
-      return pushFailed(userId, clipId, error)
+      const failure = pushFailed(userId, clipId, error)
+      // Large files take their time: the next flush joins their upload.
+      return failure === 'timed out' && clip?.type === 'file' ? 'later' : failure
     }
   }
 

@@ -37,6 +37,8 @@ export interface SyncCallbacks {
 export interface SyncEngine {
   setCallbacks(callbacks: SyncCallbacks): void
   getState(): SyncState
+  /** At start: signs the account in again that was, and syncs where the user wants that. Never rejects. */
+  restoreAccount(): Promise<void>
   enable(): Promise<void>
   disable(): void
   resync(): Promise<void>

@@ -79,9 +79,9 @@ export function createSyncLifecycle(context: SyncContext): SyncLifecycle {
   }
 
   async function enableInner(): Promise<void> {
-    const cloud = await session.ensureFirebase()
+    const cloud = await session.restoreAccount()
     const { user } = session
-    if (!user) return published.emitState({ status: 'error', error: 'Sign in to enable cloud sync' })
+    if (!cloud || !user) return published.emitState({ status: 'error', error: 'Sign in to enable cloud sync' })
     const { uid } = user
     void session.registerDevice(uid)
     if (!(await isEncryptionReady(uid)) || !isSignedIn(uid)) return
@@ -166,7 +166,8 @@ export function createSyncLifecycle(context: SyncContext): SyncLifecycle {
   function connectivityRestored(): void {
     encryption.flushPendingSeal()
     const uid = session.user?.uid
-    if (!uid) return
+    // One whose sign-in lapsed, or could not be unsealed at the start, may be back now.
+    if (!uid) return void session.refreshRestoredSession()
     const { e2ee, e2eeBlocked, enabled } = published.get()
     const isKeyUnread =
       e2ee === 'locked' && !e2eeBlocked && !context.held.key && encryption.getLocalSyncKeyReadError() !== null

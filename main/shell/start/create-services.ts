@@ -5,6 +5,7 @@ import type { Bridge } from '../../bridge/bridge-transport.ts'
 import { createPageEvents } from '../../services/page-events.ts'
 import { AssetStore } from '../../capture/files/asset-store.ts'
 import { ClipboardMonitor } from '../../capture/clipboard-monitor.ts'
+import { isBackendConfigured } from '../../core/configuration.ts'
 import { eraseFilesWithClips } from '../../capture/file-transfers.ts'
 import { ScreenRecordingWatcher, ScreenshotWatcher } from '../../capture/folder-watchers.ts'
 import { SharedClipboard } from '../../capture/clipboard/shared-clipboard.ts'
@@ -15,6 +16,7 @@ import { imageCaptioner } from '../../library/ai/image-captioner.ts'
 import { searchContextEnricher } from '../../library/ai/search-context-enricher.ts'
 import { unsharedClips } from '../../sharing/share-sync.ts'
 import { createAccountlessSync } from '../../sync/accountless-sync.ts'
+import { createSyncEngine } from '../../sync/create-sync-engine.ts'
 import { createCaptionBackfill } from './account-tasks.ts'
 import type { CoreServices } from '../../services/core-services.ts'
 import { CurrentClip } from '../paste/current-clip.ts'
@@ -52,7 +54,9 @@ export function createServices(desktop: Desktop, bridge: Bridge, library: Clipbo
     searchContextLater: (id: string) => searchContextEnricher.enqueue(id),
   }
   const monitor = new ClipboardMonitor({ database: library, clipboard, assetStore: assets, cloud })
-  const syncEngine = createAccountlessSync({ library, assets })
+  const syncEngine = isBackendConfigured
+    ? createSyncEngine({ library, assets, secrets: desktop.secrets })
+    : createAccountlessSync({ library, assets })
 
   const currentClip = new CurrentClip()
 

@@ -168,7 +168,7 @@ function startCapture(services: CoreServices, settings: AppSettings): void {
 
 function startServices({ embeddingService, syncEngine, updates }: CoreServices, settings: AppSettings): void {
   syncEngine.cleanupManagedAssets().catch((error: Error) => console.warn('[assets] not tidied:', error.message))
-  if (settings.cloudSyncEnabled) void syncEngine.enable()
+  void syncEngine.restoreAccount()
   if (settings.checkForUpdatesAutomatically) updates.startUpdateChecker()
 
   if (isCrashSafeMode()) return addCrashBreadcrumb('ai', 'embedding_disabled_safe_mode')

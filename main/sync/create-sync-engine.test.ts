@@ -1,0 +1,73 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { startAccount, until, type AccountDevice } from '../../test/account-devices.ts'
+
+let account: Awaited<ReturnType<typeof startAccount>>
+let devices: AccountDevice[]
+
+async function start(count: number, options = {}) {
+  account = await startAccount(options)
+  for (let at = 0; at < count; at++) devices.push(await account.device())
+  return devices
+}
+
+beforeEach(() => {
+  devices = []
+  for (const method of ['log', 'warn', 'info'] as const) vi.spyOn(console, method).mockReturnValue()
+})
+afterEach(async () => {
+  await Promise.all(devices.map((device) => device.end()))
+  await account.close()
+})
+
+it('brings a copy onto the other device within moments, and deletes and restores it on both', async () => {
+  const [a, b] = await start(2)
+  await a!.copy('hello')
+  await until(() => expect(b!.clipboard()).toBe('hello'))
+  expect(b!.texts()).toEqual(['hello'])
+  const [clip] = b!.library.getAllItems()
+  await b!.ask('clipboard:delete', clip!.id)
+  await until(() => expect(a!.texts()).toEqual([]))
+  await a!.ask('trash:restore', clip!.id)
+  await until(() => expect(b!.texts()).toEqual(['hello']))
+})
+
+it('keeps the newest of both sides when a device was cut off, and says so meanwhile', async () => {
+  const [a, b] = await start(2)
+  await a!.copy('before')
+  await until(() => expect(b!.texts()).toEqual(['before']))
+  a!.wire.refuse()
+  await until(() => expect(a!.state().status).toBe('offline'))
+  await a!.copy('on the train')
+  await b!.copy('at the desk')
+  a!.wire.restore()
+  await until(() => expect(b!.texts()).toContain('on the train'))
+  await until(() => expect(a!.texts()).toContain('at the desk'))
+  await until(() => expect(a!.state().status).toBe('synced'))
+})
+
+it('lives again at once after sleep, when its connection is dead without anyone noticing', async () => {
+  const [a, b] = await start(2)
+  await until(() => expect(a!.state().status).toBe('synced'))
+  a!.wire.silence()
+  await b!.copy('while asleep')
+  a!.on(() => a!.syncEngine.connectivityRestored())
+  await until(() => expect(a!.texts()).toEqual(['while asleep']))
+  await a!.copy('awake')
+  await until(() => expect(b!.texts()).toContain('awake'))
+})
+
+it('sends at the next start what a killed program had not sent', async () => {
+  const [a, b] = await start(2)
+  await until(() => expect(a!.state().status).toBe('synced'))
+  await a!.copy('just before the power cut')
+  devices[0] = await a!.kill()
+  await until(() => expect(b!.texts()).toEqual(['just before the power cut']))
+})
+
+it('shares an encrypted account, of which the cloud can read nothing', async () => {
+  const [a, b] = await start(2, { isEncrypted: true })
+  expect([a!.state().e2ee, b!.state().e2ee]).toEqual(['unlocked', 'unlocked'])
+  await a!.copy('a secret plan')
+  await until(() => expect(b!.clipboard()).toBe('a secret plan'))
+  expect(JSON.stringify(account.cloud.documents.all())).not.toMatch(/secret plan|Editor/)
+})

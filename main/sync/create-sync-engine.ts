@@ -1,0 +1,150 @@
+import type { AssetStore } from '../capture/files/asset-store.ts'
+import { createEncryption } from '../crypto/create-encryption.ts'
+import type { Encryption, HeldSyncKey } from '../crypto/encryption.ts'
+import { resetBackfill } from '../core/sync-progress.ts'
+import type { ClipboardDatabase } from '../library/clipboard-database.ts'
+import type { Secrets } from '../../platform/secrets.ts'
+import { createAccountSession } from './account-session.ts'
+import { createCaptureRulesSync } from './capture-rules-sync.ts'
+import { createClipPush } from './clip-push.ts'
+import { createCloudDeletion } from './cloud-deletion.ts'
+import { createCloudHistoryClear } from './cloud-history-clear.ts'
+import { createCloudPull } from './cloud-pull.ts'
+import { createCollectionSync } from './collection-sync.ts'
+import { createFileSync } from './files/create-file-sync.ts'
+import { createHistoryUpload } from './history-upload.ts'
+import { createLiveHandoff } from './live-handoff.ts'
+import { createMembershipSync } from './membership-sync.ts'
+import { createPendingFlush } from './pending-flush.ts'
+import { createPublishedState, publishFailure } from './published-state.ts'
+import { createRetentionSync } from './retention-sync.ts'
+import { createSnippetSync } from './snippet-sync.ts'
+import { StorageGate } from './storage-gate.ts'
+import type * as Parts from './sync-context.ts'
+import type { SyncCallbacks, SyncEngine } from './sync-engine.ts'
+import { createSyncLifecycle, type SyncLifecycle } from './sync-lifecycle.ts'
+
+export interface SyncDeps {
+  library: ClipboardDatabase
+  /** The copies kept of copied files. */
+  assets: AssetStore
+  secrets: Secrets
+  /** Another one than the deployment's, for tests. */
+  backend?: Parameters<typeof createAccountSession>[1]
+}
+
+/** What the parts work on, there before the first of them. */
+class Ground {
+  readonly library: ClipboardDatabase
+  readonly assets: AssetStore
+  readonly secrets: Secrets
+  readonly backend: SyncDeps['backend']
+  readonly published = createPublishedState()
+  readonly held: HeldSyncKey = { key: null, keyId: '', owner: null }
+  readonly storageGate = new StorageGate()
+  blockedWritesUntil = 0
+  /** Set by the program before it starts anything. */
+  told!: SyncCallbacks
+  readonly callbacks = () => this.told
+
+  constructor({ library, assets, secrets, backend }: SyncDeps) {
+    this.library = library
+    this.assets = assets
+    this.secrets = secrets
+    this.backend = backend
+  }
+}
+
+/** Every part, made over all of them and in this order. */
+class Context extends Ground implements Parts.SyncContext {
+  readonly engine: Parts.EngineSteps = {
+    enable: () => this.lifecycle.enable(),
+    disable: () => this.lifecycle.disable(),
+    stopListening: () => this.lifecycle.stopListening(),
+    forgetAccount: () => this.lifecycle.forgetAccount(),
+    flushPendingOps: () => this.pending.flushPendingOps(),
+    pushItem: (clip) => this.push.pushItem(clip),
+    clearCloudHistory: () => this.historyClear.clearCloudHistory(),
+    resetBackfill,
+  }
+  readonly session: Parts.AccountSession = createAccountSession(this, this.backend)
+  readonly encryption: Encryption = createEncryption(this)
+  readonly files: Parts.FileSync = createFileSync(this)
+  readonly push: Parts.ClipPush = createClipPush(this)
+  readonly deletion: Parts.CloudDeletion = createCloudDeletion(this)
+  readonly historyClear: Parts.CloudHistoryClear = createCloudHistoryClear(this)
+  readonly pull: Parts.CloudPull = createCloudPull(this)
+  readonly handoff: Parts.LiveHandoff = createLiveHandoff(this)
+  readonly historyUpload: Parts.HistoryUpload = createHistoryUpload(this)
+  readonly pending: Parts.PendingFlush = createPendingFlush(this)
+  readonly collections: Parts.CollectionSync = createCollectionSync(this)
+  readonly memberships: Parts.MembershipSync = createMembershipSync(this)
+  readonly snippets: Parts.SnippetSync = createSnippetSync(this)
+  readonly captureRules: Parts.CaptureRulesSync = createCaptureRulesSync(this)
+  readonly retention: Parts.RetentionSync = createRetentionSync(this)
+  readonly lifecycle: SyncLifecycle = createSyncLifecycle(this)
+}
+
+/** Cloud sync of a program with a backend. One line an operation: each is told where it is written. */
+export function createSyncEngine(deps: SyncDeps): SyncEngine {
+  const context = new Context(deps)
+  const { published, session, encryption, lifecycle, push, deletion, historyClear, handoff, files } = context
+  const { collections, memberships, snippets, captureRules, retention } = context
+  return {
+    setCallbacks(callbacks) {
+      context.told = callbacks
+      published.setStateListener(callbacks.state)
+    },
+    getState: published.get,
+    restoreAccount: () =>
+      session.restoreAccount().then(
+        () => {},
+        (error: unknown) => publishFailure(published, error, 'Could not reach your account'),
+      ),
+    enable: lifecycle.enable,
+    disable: lifecycle.disable,
+    resync: lifecycle.resync,
+    connectivityRestored: lifecycle.connectivityRestored,
+
+    pushItem: push.pushItem,
+    patchItemMetadata: push.patchItemMetadata,
+    repairInflatedCloudTimestamps: push.repairInflatedCloudTimestamps,
+    publishCopyEvent: handoff.publishCopyEvent,
+
+    deleteItem: deletion.deleteItem,
+    deleteItems: deletion.deleteItems,
+    listRecentlyDeleted: deletion.listRecentlyDeleted,
+    restoreDeletedItem: deletion.restoreDeletedItem,
+    restoreAllDeleted: deletion.restoreAllDeleted,
+    pushRestored: deletion.pushRestored,
+    purgeDeletedItem: deletion.purgeDeletedItem,
+    purgeAllDeleted: deletion.purgeAllDeleted,
+    listClearableClips: historyClear.listClearableClips,
+    tombstoneClips: historyClear.tombstoneClips,
+    queueHistoryClear: historyClear.queueHistoryClear,
+    unqueueHistoryClear: historyClear.unqueueHistoryClear,
+
+    pushCollectionConfig: collections.pushCollectionConfig,
+    deleteCollectionConfig: collections.deleteCollectionConfig,
+    pushMembership: memberships.pushMembership,
+    deleteMembership: memberships.deleteMembership,
+    pushSnippet: snippets.pushSnippet,
+    deleteCloudSnippet: snippets.deleteCloudSnippet,
+    pushCaptureRulesConfig: captureRules.pushCaptureRulesConfig,
+    isApplyingRemoteCaptureRules: captureRules.isApplyingRemoteCaptureRules,
+    getAccountRetention: retention.getAccountRetention,
+    pushRetentionConfig: retention.pushRetentionConfig,
+
+    resolveFullResImage: files.resolveFullResImage,
+    materializeFileClip: files.materializeFileClip,
+    retryFileTransfer: files.retryFileTransfer,
+    cleanupManagedAssets: files.cleanupManagedAssets,
+
+    signIn: session.signIn,
+    signUp: session.signUp,
+    signInWithGoogle: session.signInWithGoogle,
+    signInWithApple: session.signInWithApple,
+    signOut: session.signOut,
+    encryption,
+  }
+}

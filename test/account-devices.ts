@@ -1,0 +1,104 @@
+import { cpSync } from 'node:fs'
+import { vi } from 'vitest'
+import { STAND_IN_BACKEND } from '../main/core/configuration.ts'
+import type { ForegroundSource } from '../main/capture/sources/foreground-source.ts'
+import { ClipboardDatabase } from '../main/library/clipboard-database.ts'
+import { wireEvents } from '../main/shell/start/event-wiring.ts'
+import { createSyncEngine } from '../main/sync/create-sync-engine.ts'
+import { PASSWORD, startCloud, type StandInCloud } from './cloud/start-cloud.ts'
+import { deviceFolder, type DeviceFolder } from './device-folder.ts'
+import { startCore } from './handler-fixture.ts'
+
+const EDITOR: ForegroundSource = {
+  appName: 'Editor',
+  processName: 'editor',
+  appPath: '/usr/bin/editor',
+  bundleId: null,
+  appIcon: null,
+  sourceUrl: null,
+  windowTitle: 'notes.txt',
+}
+
+const EMAIL = 'ann@example.com'
+
+/**
+ * One device of an account: the whole core with its own data folder and its own network. The user's requests go to the
+ * handlers that the pages ask.
+ */
+async function startDevice(cloud: StandInCloud, folder: DeviceFolder) {
+  const wire = await cloud.openWire()
+  const { on } = folder
+  const core = on(() =>
+    startCore({
+      folder: { folder: folder.folder, open: () => new ClipboardDatabase(), remove() {} },
+      foregroundSource: async () => EDITOR,
+      createSync: (deps) =>
+        createSyncEngine({ ...deps, backend: { configuration: STAND_IN_BACKEND, standIn: wire.address } }),
+    }),
+  )
+  await core.desktop.secrets.open()
+  const pushes = on(() => wireEvents(core.services))
+  const { library, syncEngine, desktop } = core
+
+  async function end() {
+    on(() => syncEngine.disable())
+    pushes.stop()
+    core.stop()
+    await wire.close()
+    library.close()
+  }
+
+  return {
+    ...core,
+    on,
+    wire,
+    ask: ((...request: Parameters<typeof core.ask>) => on(() => core.ask(...request))) as typeof core.ask,
+    state: () => syncEngine.getState(),
+    texts: () => library.getAllItems().map(({ content }) => content),
+    /** What a program that pastes here would get. */
+    clipboard: () => desktop.clipboard.now.text,
+    /** The user copies a text in some program. */
+    async copy(text: string) {
+      desktop.clipboard.copy({ text })
+      await on(() => core.monitor.captureNow())
+    },
+    signIn: () => on(() => core.ask('sync:signIn', EMAIL, PASSWORD)),
+    end,
+    /** As a power cut would: what was not yet stored is lost, and nothing of this run reaches the cloud any more. */
+    async kill() {
+      const after = deviceFolder()
+      cpSync(folder.home, after.home, { recursive: true })
+      wire.refuse()
+      await end()
+      folder.remove()
+      const device = await startDevice(cloud, after)
+      await device.on(() => device.syncEngine.restoreAccount())
+      return device
+    },
+  }
+}
+
+export type AccountDevice = Awaited<ReturnType<typeof startDevice>>
+
+/** An account that several devices share, over the cloud's own client library. */
+export async function startAccount({ isEncrypted = false } = {}) {
+  const cloud = await startCloud()
+  const first = await cloud.client(EMAIL)
+  const { uid } = first.identity.user!
+  if (!isEncrypted) await first.documents.set(`users/${uid}/e2e/disabled`, { at: 1 })
+  return {
+    cloud,
+    uid,
+    async device(): Promise<AccountDevice> {
+      const device = await startDevice(cloud, deviceFolder())
+      await device.signIn()
+      return device
+    },
+    /** The account's clips, as the cloud has them. */
+    clips: () => first.documents.query({ collection: `users/${uid}/clipboard` }),
+    close: () => cloud.close(),
+  }
+}
+
+/** Other work of the machine can make a step of sync slow. */
+export const until = <Answer>(check: () => Answer) => vi.waitFor(check, { timeout: 15_000, interval: 10 })
