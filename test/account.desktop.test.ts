@@ -1,0 +1,56 @@
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, it, vi } from 'vitest'
+import { appFolders } from '../platform/folders.ts'
+import { startCloud, type StandInCloud } from './cloud/start-cloud.ts'
+import { freePort } from './free-port.ts'
+import { RunningProgram } from './running-program.ts'
+import { startTestDisplay, type TestDisplay } from './virtual-display.ts'
+
+/** The button that signs in; nothing else in the settings of someone without an account has this colour. */
+const ACCENT = '#c6f432'
+
+let cloud: StandInCloud
+let display: TestDisplay
+let program: RunningProgram
+
+const soon = (check: () => void | Promise<void>, timeout = 20_000) => vi.waitFor(check, { timeout, interval: 50 })
+const keys = (...names: string[]) => display.run('xdotool', 'key', ...names)
+const type = (text: string) => display.run('xdotool', 'type', text)
+const front = () => display.run('xdotool', 'getactivewindow', 'getwindowname')
+
+beforeAll(async () => {
+  cloud = await startCloud()
+  display = await startTestDisplay()
+  process.env.VELLUMATE_RENDERER_PORT = String(await freePort())
+  process.env.VELLUMATE_CLOUD_STAND_IN = cloud.address
+  mkdirSync(appFolders().data, { recursive: true })
+  writeFileSync(join(appFolders().data, 'settings.json'), JSON.stringify({ settingsVersion: 12, hasOnboarded: true }))
+  program = await RunningProgram.start()
+})
+afterAll(async () => {
+  await program?.quit()
+  await display?.stop()
+  await cloud?.close()
+})
+
+it('creates an account in the settings, with the keyboard', async () => {
+  await keys('ctrl+shift+v')
+  await soon(async () => expect(await front()).toBe('Vellumate'))
+  await soon(async () => {
+    await keys('ctrl+comma')
+    await soon(async () => expect(await front()).toBe('Vellumate Settings'), 2000)
+  })
+  await soon(async () => expect(await display.shows(ACCENT)).toBe(true))
+  await keys('Tab', 'Tab', 'Tab', 'Return')
+  await type('ada@example.com')
+  await keys('Tab')
+  await type('correct horse')
+  // Past the form: "New here? Create an account", which turns the button behind it.
+  await keys('Tab', 'space', 'Tab', 'Return')
+
+  await soon(() => expect(cloud.accounts.find('ada@example.com')).toBeTruthy())
+  const { uid } = cloud.accounts.find('ada@example.com')!
+  await soon(() => expect(cloud.fields(`users/${uid}`)).toMatchObject({ email: 'ada@example.com', displayName: 'ada' }))
+  expect(program.log).not.toContain('correct horse')
+})
