@@ -65,10 +65,14 @@ it('takes nothing for a file that is none', async () => {
 })
 
 it('notices bodies that end early, stop coming or never end', async () => {
+  let cut = () => {}
   answer = (_request, response) => {
-    response.writeHead(200, { 'content-length': 10 }).write('half ', () => response.destroy())
+    response.writeHead(200, { 'content-length': 10 }).write('half ')
+    cut = () => response.destroy()
   }
-  await expect(fetchFile()).rejects.toThrow('download size mismatch (5 of 10 bytes)')
+  await expect(fetchFile({ onProgress: (loaded) => loaded > 0 && cut() })).rejects.toThrow(
+    'download size mismatch (5 of 10 bytes)',
+  )
   expect(file()).toBe('half ')
 
   answer = (_request, response) => void response.writeHead(200, { 'content-length': 10 }).write('half ')

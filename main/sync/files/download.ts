@@ -1,13 +1,16 @@
-import { createWriteStream } from 'node:fs'
+import { open, type FileHandle } from 'node:fs/promises'
 import type { IncomingMessage, OutgoingHttpHeaders } from 'node:http'
-import { pipeline } from 'node:stream/promises'
+import { finished } from 'node:stream/promises'
 import { sendRequest } from './web-requests.ts'
+import { writeAll } from './whole-pieces.ts'
 
 const MAX_REDIRECTS = 5
 /** An error page in place of a large file. */
 const TINY_BODY_BYTES = 10_000
 const LARGE_FILE_BYTES = 1_000_000
-const WRITE_BYTES = 4 * 1024 * 1024
+const WRITE_BYTES = 1024 * 1024
+/** With more than this the network waits for the disk. */
+const WAITING_BYTES = 4 * WRITE_BYTES
 
 /** Whether progress is worth telling: a new whole percent, or some time without news. */
 export function shouldEmitTransferProgress({
@@ -55,6 +58,43 @@ function continuesAt(offset: number, { statusCode, headers }: IncomingMessage): 
   return true
 }
 
+/** Writes what comes, in larger pieces. All that has come is written, also when the connection breaks. */
+async function writeBody(body: IncomingMessage, file: FileHandle, onPiece: (bytes: number) => void): Promise<void> {
+  let pieces: Buffer[] = []
+  let gathered = 0
+  let unwritten = 0
+  let written = Promise.resolve()
+  const write = () => {
+    const bytes = Buffer.concat(pieces)
+    pieces = []
+    gathered = 0
+    unwritten += bytes.length
+    written = written.then(() => writeAll(file, bytes))
+    written.then(
+      () => {
+        unwritten -= bytes.length
+        if (unwritten < WAITING_BYTES) body.resume()
+      },
+      (error: Error) => body.destroy(error),
+    )
+  }
+  body.on('data', (piece: Buffer) => {
+    pieces.push(piece)
+    gathered += piece.length
+    if (gathered >= WRITE_BYTES) write()
+    if (unwritten >= WAITING_BYTES) body.pause()
+    try {
+      onPiece(piece.length)
+    } catch (error) {
+      body.destroy(error as Error)
+    }
+  })
+  await finished(body).finally(() => {
+    write()
+    return written
+  })
+}
+
 export interface DownloadOptions {
   /** Bytes that the file has already. */
   offset?: number
@@ -92,20 +132,20 @@ export async function streamHttpsToFile(
     }
     const mismatch = () => new Error(`download size mismatch (${loaded} of ${total} bytes)`)
     tell(true)
-    response.on('data', (piece: Buffer) => {
-      loaded += piece.length
-      // Whatever goes on sending must not fill the disk.
-      if (total > 0 && loaded > total) response.destroy(mismatch())
-      else tell(false)
-    })
-    const file = createWriteStream(path, { flags: isAppending ? 'a' : 'w', mode: 0o600, highWaterMark: WRITE_BYTES })
+    const file = await open(path, isAppending ? 'a' : 'w', 0o600)
     try {
-      await pipeline(response, file)
+      await writeBody(response, file, (bytes) => {
+        loaded += bytes
+        // Whatever goes on sending must not fill the disk.
+        if (total > 0 && loaded > total) throw mismatch()
+        tell(false)
+      })
     } catch (error) {
-      // Nothing of it is written any more once callers hear of the failure.
-      if (!file.closed) await new Promise<void>((closed) => file.once('close', () => closed()))
       // A connection that ends early says only "aborted".
-      throw (error as NodeJS.ErrnoException).code === 'ECONNRESET' && total > 0 ? mismatch() : error
+      const isCut = ['ECONNRESET', 'ERR_STREAM_PREMATURE_CLOSE'].includes((error as NodeJS.ErrnoException).code ?? '')
+      throw isCut && total > 0 ? mismatch() : error
+    } finally {
+      await file.close()
     }
     tell(true)
     if (total > 0 && loaded !== total) throw mismatch()

@@ -5,7 +5,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { CloudError, type Cloud } from '../cloud/cloud.ts'
 import type { TransferJob, TransferStore } from './transfer-store.ts'
 import { sendRequest, type WebRequest } from './web-requests.ts'
-import { readFully } from './whole-reads.ts'
+import { readFully } from './whole-pieces.ts'
 
 /** Larger files go up in pieces, and go on after a restart. */
 export const FILE_STREAM_THRESHOLD = 200 * 1024 * 1024

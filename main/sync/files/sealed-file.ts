@@ -3,7 +3,7 @@ import { createReadStream, createWriteStream } from 'node:fs'
 import { open, rm, stat, type FileHandle } from 'node:fs/promises'
 import { pipeline } from 'node:stream/promises'
 import type { SyncKey } from '../../crypto/encryption.ts'
-import { readFully } from './whole-reads.ts'
+import { readFully, writeAll } from './whole-pieces.ts'
 
 /**
  * Files sealed piece by piece, so that any size takes the memory of one piece. Each piece is bound to its place, its
@@ -92,11 +92,6 @@ async function writeNewFile<Result>(path: string, work: (file: FileHandle) => Pr
     await rm(path, { force: true }).catch(() => {})
     throw error
   }
-}
-
-async function writeAll(file: FileHandle, bytes: Buffer): Promise<void> {
-  for (let written = 0; written < bytes.length;)
-    written += (await file.write(bytes, written, bytes.length - written)).bytesWritten
 }
 
 export async function encryptFileChunked(

@@ -10,3 +10,8 @@ export async function readFully(file: FileHandle, buffer: Buffer, position: numb
   }
   return filled
 }
+
+export async function writeAll(file: FileHandle, bytes: Buffer): Promise<void> {
+  for (let written = 0; written < bytes.length;)
+    written += (await file.write(bytes, written, bytes.length - written)).bytesWritten
+}
