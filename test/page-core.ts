@@ -45,7 +45,7 @@ export class PageCore {
 
   constructor(options: CoreOptions = {}) {
     this.clips = options.clips ?? sampleClips()
-    this.settings = { ...DEFAULT_SETTINGS, hasOnboarded: true, ...options.settings }
+    this.settings = { ...DEFAULT_SETTINGS, hasOnboarded: true, postSubscribeGuideShown: true, ...options.settings }
     this.collections = options.collections ?? SAMPLE_COLLECTIONS
     this.answers = options.answers ?? {}
   }

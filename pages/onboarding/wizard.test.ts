@@ -95,7 +95,7 @@ test('goes on with the questions about syncing after a first sign-in, and shows 
     answers: {
       'sync:signIn': (...given) => {
         signIns.push(given)
-        if (signIns.length === 1) throw new Error('Firebase: Error (auth/invalid-credential).')
+        if (signIns.length === 1) throw new Error("That email and password don't match.")
         return { ...SIGNED_OUT_STATE, userId }
       },
     },
