@@ -1,5 +1,14 @@
 import { randomBytes } from 'node:crypto'
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { basename, dirname, join } from 'node:path'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest'
@@ -224,6 +233,18 @@ it.each([true, false])('gives nobody what the cloud has changed (encrypted: %s)'
     expect(links).toHaveLength(requests)
     expect(readdirSync(downloads(b.home, id))).toEqual(['film.mp4'])
   }
+})
+
+it('says that the disk is full, and fetches the file once there is space', async () => {
+  const [a, b] = [await device(), await device()]
+  const id = await a.copyFiles(source('film.mp4'))
+  const partial = join(downloads(b.home, id), 'download.partial')
+  mkdirSync(dirname(partial), { recursive: true })
+  symlinkSync('/dev/full', partial)
+  await expect(b.fetch(id)).rejects.toThrow('There is not enough space on this disk.')
+  expect(b.clip(id).content).toBe('')
+  rmSync(partial)
+  expect((await b.fetch(id)).flatMap(contents)).toEqual([['film.mp4', 'film.mp4']])
 })
 
 it('shares one download among all who ask, and asks for the key first', async () => {
