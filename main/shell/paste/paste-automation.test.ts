@@ -30,6 +30,18 @@ it('tries the other tool of a Linux desktop, and tells the user once when none w
   expect(without.events.toOverlay).toHaveBeenCalledWith('paste:failed', expect.stringContaining('press Ctrl+V'))
 })
 
+it('under Wayland presses keys through the X server only in front of a window that hears them', async () => {
+  vi.stubEnv('WAYLAND_DISPLAY', 'wayland-0')
+  const { run, events, paste } = automation('linux', ['xdotool'])
+  await paste.simulatePaste()
+  expect(events.toOverlay).toHaveBeenCalledWith('paste:failed', expect.stringContaining('needs wtype'))
+  run.mockResolvedValue({ ok: true, stdout: Buffer.from('4194310\n') })
+  run.mockResolvedValueOnce({ ok: false, stdout: Buffer.alloc(0) })
+  await paste.simulatePaste()
+  expect(run).toHaveBeenLastCalledWith('xdotool', ['key', 'ctrl+v'], expect.anything())
+  vi.unstubAllEnvs()
+})
+
 it('sends nothing on macOS without the permission', () => {
   const { desktop, run, events, paste } = automation('darwin', [])
   desktop.app.trusted = false

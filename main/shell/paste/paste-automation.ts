@@ -17,8 +17,19 @@ const HELD_KEYS_MS = 5000
 const HINTS: Partial<Record<NodeJS.Platform, string>> = {
   darwin:
     'Auto-paste needs Accessibility access — enable Vellumate in System Settings → Privacy & Security → Accessibility. Your clip is on the clipboard: press ⌘V.',
-  linux: 'Auto-paste needs xdotool (X11) or wtype (Wayland) installed. Your clip is on the clipboard: press Ctrl+V.',
 }
+
+/** What helps on a Linux desktop; on the large Wayland desktops no tool does. */
+function linuxHint({ WAYLAND_DISPLAY, XDG_CURRENT_DESKTOP = '' } = process.env): string {
+  const isLarge = /KDE|GNOME/i.test(XDG_CURRENT_DESKTOP)
+  const need = !WAYLAND_DISPLAY
+    ? 'Auto-paste needs xdotool installed.'
+    : isLarge
+      ? 'This desktop lets no program press keys in this window.'
+      : 'Auto-paste needs wtype installed.'
+  return `${need} Your clip is on the clipboard: press Ctrl+V.`
+}
+
 const OTHER_HINT = 'Auto-paste failed — your clip is on the clipboard: press Ctrl+V.'
 
 /** Waits for held modifier keys, at most three times 50 ms, then presses Command and V. */
@@ -34,6 +45,9 @@ for (const down of [true, false]) {
   $.CGEventSetFlags(key, $.kCGEventFlagMaskCommand);
   $.CGEventPost($.kCGSessionEventTap, key);
 }`
+
+/** Some programs miss the V unless another key follows, here one that does nothing. */
+const WTYPE_PASTE = ['-M', 'ctrl', '-k', 'v', '-m', 'ctrl', '-k', 'VoidSymbol']
 
 const POWERSHELL = ['-NoProfile', '-NonInteractive', '-ExecutionPolicy', 'Bypass', '-Command']
 const sendKeys = (sleepMs: number, keys: string) => [
@@ -61,17 +75,24 @@ export function createPasteAutomation({ desktop, events, tools = systemTools }: 
   let lastNoticeAt = 0
   let trustPoll: NodeJS.Timeout | undefined
 
+  async function isX11WindowInFront(): Promise<boolean> {
+    const { stdout } = await run('xdotool', ['getactivewindow'], { limit: LINUX_TOOL_MS })
+    return Number(stdout.toString('utf8')) > 0
+  }
+
   async function pressPasteKeys(areKeysHeld: boolean): Promise<boolean> {
     if (platform === 'darwin')
       return (await run('/usr/bin/osascript', ['-l', 'JavaScript', '-e', MAC_PASTE], { limit: 3500 })).ok
     if (platform === 'win32') return (await run('powershell.exe', sendKeys(120, '^v'), { limit: 2500 })).ok
     // Lifts the held keys for the moment. Let go of in that very moment they would stay down, so it is the last resort.
     const lifting = areKeysHeld ? ['--clearmodifiers'] : []
-    const byX11 = () => run('xdotool', ['key', ...lifting, 'ctrl+v'], { limit: LINUX_TOOL_MS })
-    const byWayland = () => run('wtype', ['-M', 'ctrl', '-k', 'v'], { limit: LINUX_TOOL_MS })
-    // Under Wayland xdotool can answer that all is well and reach no window.
-    const ways = process.env.WAYLAND_DISPLAY ? [byWayland, byX11] : [byX11, byWayland]
-    for (const press of ways) if ((await press()).ok) return true
+    const byX11 = async () => (await run('xdotool', ['key', ...lifting, 'ctrl+v'], { limit: LINUX_TOOL_MS })).ok
+    const byWayland = async () => (await run('wtype', WTYPE_PASTE, { limit: LINUX_TOOL_MS })).ok
+    // Under Wayland xdotool answers that all is well also when it reaches no window.
+    const ways = process.env.WAYLAND_DISPLAY
+      ? [byWayland, async () => (await isX11WindowInFront()) && byX11()]
+      : [byX11, byWayland]
+    for (const press of ways) if (await press()) return true
     console.warn(
       '[paste-automation] Linux auto-paste needs xdotool (X11) or wtype (Wayland) installed; item was still copied to the clipboard.',
     )
@@ -119,7 +140,7 @@ export function createPasteAutomation({ desktop, events, tools = systemTools }: 
   function notifyPasteFailed(now = Date.now()): void {
     if (now - lastNoticeAt < NOTICE_EVERY_MS) return
     lastNoticeAt = now
-    const hint = HINTS[platform] ?? OTHER_HINT
+    const hint = platform === 'linux' ? linuxHint() : (HINTS[platform] ?? OTHER_HINT)
     events.toOverlay('paste:failed', hint)
     if (dialogs.noticesSupported) void dialogs.notify({ title: 'Vellumate — auto-paste failed', body: hint })
   }

@@ -48,7 +48,7 @@ export function pageSettings(): Settings {
     javascript_can_access_clipboard: true,
     media_playback_requires_user_gesture: false,
     enable_back_forward_navigation_gestures: false,
-    // Drawing without the graphics card costs 100 MiB less and has the first picture there a second earlier.
+    // Drawing without the graphics card costs 100 MiB less and has the first picture there half a second earlier.
     hardware_acceleration_policy: WebKit2.HardwareAccelerationPolicy.NEVER,
     enable_developer_extras: Boolean(GLib.getenv('VELLUMATE_DEBUG')),
     enable_write_console_messages_to_stdout: Boolean(GLib.getenv('VELLUMATE_DEBUG')),

@@ -56,6 +56,7 @@ function permissionAsked(request: GObject.Object): PagePermission | undefined {
 /** A web view that shows our own pages, or, as a popup, another host's page for signing in. */
 export class Page {
   readonly view: WebView
+  readonly settings = pageSettings()
   readonly #content = new WebKit2.UserContentManager()
   #origin: Address | undefined
 
@@ -63,7 +64,7 @@ export class Page {
     readonly events: PageEvents,
     readonly opener?: Page,
   ) {
-    const common = { user_content_manager: this.#content, settings: pageSettings() }
+    const common = { user_content_manager: this.#content, settings: this.settings }
     this.view = new WebKit2.WebView(
       opener ? { ...common, related_view: opener.view } : { ...common, web_context: context },
     )

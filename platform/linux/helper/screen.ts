@@ -7,7 +7,23 @@ import { callBus, hearBus } from './bus.ts'
 import { core } from './core.ts'
 
 const display = () => Gdk.Display.get_default()!
-const rectangle = ({ x, y, width, height }: Gdk.Rectangle): Bounds => ({ x, y, width, height })
+
+/** How many of GTK's units one point of a page has: the web view enlarges pages with the system's font size. */
+function pointSize(): number {
+  const resolution = Gdk.Screen.get_default()!.get_resolution()
+  return resolution > 0 ? resolution / 96 : 1
+}
+
+/** A length in GTK's units, of one that pages and the core count. */
+export const fromPoints = (length: number) => Math.round(length * pointSize())
+const toPoints = (length: number) => Math.round(length / pointSize())
+
+export const boundsInPoints = ({ x, y, width, height }: Bounds): Bounds => ({
+  x: toPoints(x),
+  y: toPoints(y),
+  width: toPoints(width),
+  height: toPoints(height),
+})
 
 /** Where the pointer is, with a mask of the buttons and modifiers held. */
 export function pointerState(): { x: number; y: number; mask: number } {
@@ -21,12 +37,13 @@ export function look(): ScreenLook {
   const { x, y } = pointerState()
   const displays = Array.from({ length: display().get_n_monitors() }, (_, index): Display => {
     const monitor = display().get_monitor(index)!
-    return { id: index + 1, bounds: rectangle(monitor.get_geometry()), workArea: rectangle(monitor.get_workarea()) }
+    const bounds = boundsInPoints(monitor.get_geometry())
+    return { id: index + 1, bounds, workArea: boundsInPoints(monitor.get_workarea()) }
   })
   const first = display().get_primary_monitor()
   const primary = displays.find((_, index) => display().get_monitor(index) === first) ?? displays[0]!
   const reducesMotion = !Gtk.Settings.get_default()!.gtk_enable_animations
-  return { pointer: { x, y }, displays, primary, reducesMotion }
+  return { pointer: { x: toPoints(x), y: toPoints(y) }, displays, primary, reducesMotion }
 }
 
 let clock: Gdk.Window | undefined

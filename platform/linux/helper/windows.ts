@@ -2,7 +2,7 @@ import cairo from 'cairo'
 import Gdk from 'gi://Gdk?version=3.0'
 import GLib from 'gi://GLib?version=2.0'
 import Gtk from 'gi://Gtk?version=3.0'
-import type { WebView } from 'gi://WebKit2?version=4.1'
+import WebKit2, { type WebView } from 'gi://WebKit2?version=4.1'
 import { type Accelerator, parseAccelerator } from '../../accelerators.ts'
 import type { Bounds } from '../../screen.ts'
 import type { DesktopWindowKind, WindowOptions } from '../../windows.ts'
@@ -12,7 +12,7 @@ import { core } from './core.ts'
 import { matches } from './keys.ts'
 import { setRules } from './page-context.ts'
 import { Page } from './page.ts'
-import { pointerState, serverTime } from './screen.ts'
+import { boundsInPoints, fromPoints, pointerState, serverTime } from './screen.ts'
 
 const FRAME_MS = 16
 /** Popups are made here, while the core counts its own windows up from 1. */
@@ -80,7 +80,7 @@ class HelperWindow {
     const { x: oldX, y: oldY, width: oldWidth, height: oldHeight } = this.#bounds
     if (x !== oldX || y !== oldY || width !== oldWidth || height !== oldHeight) {
       this.#bounds = { x, y, width, height }
-      core.tell('window.bounds', this.id, this.#bounds)
+      core.tell('window.bounds', this.id, boundsInPoints(this.#bounds))
     }
     return false
   }
@@ -92,8 +92,10 @@ class HelperWindow {
     }
   }
 
-  place({ x, y, width, height }: Bounds): void {
+  place(bounds: Bounds): void {
     this.#following = false
+    const [x, y] = [fromPoints(bounds.x), fromPoints(bounds.y)]
+    const [width, height] = [fromPoints(bounds.width), fromPoints(bounds.height)]
     this.frame.resize(width, height)
     this.frame.move(x, y)
     // GTK forgets where the window manager last put a hidden window, and may not move it before it is shown.
@@ -130,12 +132,14 @@ class HelperWindow {
   }
 
   /**
-   * Above all others means being a dock: the only kind of window that may stand outside the screen and still takes the
-   * keyboard. A window changes its kind only while it is not there.
+   * Above all others it is a utility: window managers neither list nor decorate it, and let it stand outside the screen.
+   * Docks would be above all by themselves, but Plasma never gives one the keyboard. A window changes its kind only
+   * while it is not there.
    */
   setAlwaysOnTop(on: boolean): void {
-    const hint = on ? Gdk.WindowTypeHint.DOCK : Gdk.WindowTypeHint.NORMAL
-    if (this.kind !== 'overlay') return this.frame.set_keep_above(on)
+    const hint = on ? Gdk.WindowTypeHint.UTILITY : Gdk.WindowTypeHint.NORMAL
+    this.frame.set_keep_above(on)
+    if (this.kind !== 'overlay') return
     if (this.frame.get_type_hint() === hint) return
     const visible = this.frame.get_visible()
     if (visible) this.frame.hide()
@@ -143,7 +147,7 @@ class HelperWindow {
     if (visible) this.show(true)
   }
 
-  /** Follows the pointer until the button is up: no window manager moves a dock. */
+  /** Follows the pointer until the button is up: window managers move no window without a frame. */
   beginMove(): void {
     if (this.#following) return
     this.#following = true
@@ -183,23 +187,30 @@ export function windowOfView(view: WebView | null): number | null {
 /** GTK's own preference is what pages go by. */
 function setDark(dark: boolean): void {
   Gtk.Settings.get_default()!.gtk_application_prefer_dark_theme = dark
-  for (const { kind, page } of windows.values()) if (kind === 'overlay') paintOverlay(page.view)
+  for (const { kind, page } of windows.values()) if (kind === 'overlay') paintOverlay(page)
 }
 
 export function closeWindows(): void {
   for (const { frame } of windows.values()) frame.hide()
 }
 
-/** Without a compositor nothing is see-through: what the page leaves open then has the panels' colour. */
-function paintOverlay(view: WebView): void {
+/**
+ * Without a compositor nothing is see-through: what the page leaves open then has the panels' colour. A see-through page
+ * has to be drawn by the graphics card: drawn plainly, only the piece that changed last would be there.
+ */
+function paintOverlay({ view, settings }: Page): void {
   const panel = Gtk.Settings.get_default()!.gtk_application_prefer_dark_theme ? '#0c0c0f' : '#f7f7f8'
-  view.set_background_color(colour(view.get_screen().is_composited() ? '#00000000' : panel))
+  const isSeeThrough = view.get_screen().is_composited()
+  const { ALWAYS, NEVER } = WebKit2.HardwareAccelerationPolicy
+  settings.hardware_acceleration_policy = isSeeThrough ? ALWAYS : NEVER
+  view.set_background_color(colour(isSeeThrough ? '#00000000' : panel))
 }
 
 function createOverlay(id: number, { bounds }: WindowOptions['overlay']): void {
   const window = new HelperWindow(id, 'overlay')
   const { frame, page } = window
-  frame.set_type_hint(Gdk.WindowTypeHint.DOCK)
+  frame.set_type_hint(Gdk.WindowTypeHint.UTILITY)
+  frame.set_keep_above(true)
   frame.set_decorated(false)
   frame.set_skip_taskbar_hint(true)
   frame.set_skip_pager_hint(true)
@@ -207,8 +218,8 @@ function createOverlay(id: number, { bounds }: WindowOptions['overlay']): void {
   const visual = frame.get_screen().get_rgba_visual()
   if (visual) frame.set_visual(visual)
   frame.set_app_paintable(true)
-  paintOverlay(page.view)
-  frame.get_screen().connect('composited-changed', () => windows.has(id) && paintOverlay(page.view))
+  paintOverlay(page)
+  frame.get_screen().connect('composited-changed', () => windows.has(id) && paintOverlay(page))
   windows.set(id, window)
   window.place(bounds)
   // The page has to have its size and be drawn before the first show.
@@ -220,8 +231,8 @@ function createSettings(id: number, options: WindowOptions['settings']): void {
   const { frame, page } = window
   frame.set_title(options.title)
   page.view.connect('notify::title', () => frame.set_title(page.view.title || options.title))
-  frame.set_default_size(options.width, options.height)
-  page.view.set_size_request(options.minWidth, options.minHeight)
+  frame.set_default_size(fromPoints(options.width), fromPoints(options.height))
+  page.view.set_size_request(fromPoints(options.minWidth), fromPoints(options.minHeight))
   frame.set_position(Gtk.WindowPosition.CENTER)
   page.view.set_background_color(colour(options.background))
   windows.set(id, window)
