@@ -79,8 +79,10 @@ describe('what the user chose', () => {
 })
 
 test('values of a wrong kind read as their defaults', () => {
-  writeStored(JSON.stringify({ settingsVersion: 12, ignoredApplications: 'Notes', theme: null, maxItemBytes: 5 }))
-  expect(getSettings()).toMatchObject({ ignoredApplications: [], theme: 'dark', maxItemBytes: 5 })
+  const stored = { ignoredApplications: 'Notes', theme: null, cardSize: 'huge', blockedWebsites: [1], maxItemBytes: 5 }
+  writeStored(JSON.stringify({ settingsVersion: 12, ...stored }))
+  const usual = { ignoredApplications: [], theme: 'dark', cardSize: 'large', blockedWebsites: [] }
+  expect(getSettings()).toMatchObject({ ...usual, maxItemBytes: 5 })
 })
 
 test('a reset is a fresh install that keeps its library, and the next start changes nothing more', () => {

@@ -1,4 +1,4 @@
-import { DEFAULT_SETTINGS, type AppSettings } from '../../packages/shared/app-settings.ts'
+import { DEFAULT_SETTINGS, isSettingValue, type AppSettings } from '../../packages/shared/app-settings.ts'
 import {
   defaultPasteQueueAccelerator,
   defaultQuickPasteAcceleratorPrefix,
@@ -103,10 +103,18 @@ export function howSettingsWereFound(): typeof found {
   return found
 }
 
+/** A file that somebody edited, or that a newer version wrote, can hold what no screen knows how to show. */
+function readable(settings: AppSettings): AppSettings {
+  for (const [key, usual] of Object.entries(store.defaults))
+    if (!isSettingValue(key, settings[key as keyof AppSettings]))
+      Object.assign(settings, { [key]: structuredClone(usual) })
+  return settings
+}
+
 /** The current settings, a record of the caller's own. */
 export function getSettings(): AppSettings {
   migrateSettings()
-  return { ...store.read(), ...unsaved }
+  return readable({ ...store.read(), ...unsaved })
 }
 
 /** For a library that came from elsewhere: its clips stay until the user chooses how long to keep them. */
@@ -119,7 +127,7 @@ export function updateSettings(partial: Partial<AppSettings>): AppSettings {
   migrateSettings()
   store.update({ ...unsaved, ...partial })
   unsaved = {}
-  return store.read()
+  return readable(store.read())
 }
 
 /** Back to a fresh install, except that the library stays where it is: elsewhere it would seem to be lost. */

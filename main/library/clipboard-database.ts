@@ -38,7 +38,7 @@ import { search, smartSearch } from './search/search.ts'
 import { countSmart } from './clips/smart-collections.ts'
 import * as snippets from './collections/snippets.ts'
 import { Store } from './store/store.ts'
-import { deflateInflatedUpdatedAt } from './upkeep/timeline-repair.ts'
+import { deflateInflatedUpdatedAt, repairImpossibleTimes } from './upkeep/timeline-repair.ts'
 import { tendLog, waitForLog } from './store/write-log.ts'
 import * as upserts from './clips/upsert.ts'
 
@@ -76,6 +76,7 @@ export class ClipboardDatabase {
     preparation.scheduleSearchIndexBackfill(this.store)
     preparation.scheduleDeviceEntityBackfill(this.store)
     preparation.scheduleSensitiveTextSealing(this.store)
+    repairImpossibleTimes(this.store)
     facets.learnWebsites(this.store)
     separatePictures(this.store)
   }

@@ -1,4 +1,4 @@
-import { DEFAULT_SETTINGS, type AppSettings } from '../../packages/shared/app-settings.ts'
+import { isSettingValue, type AppSettings } from '../../packages/shared/app-settings.ts'
 import { CAPTURE_PAUSE_UNTIL_RESUME, isCapturePaused } from '../../packages/shared/capture-policy.ts'
 import { retentionPatchChanges, retentionResetPatch, sanitizeRetentionPatch } from '../../packages/shared/retention.ts'
 import { normalizeWebsiteDomain, websiteMatchesDomain } from '../../packages/shared/website-rules.ts'
@@ -27,17 +27,10 @@ export interface SettingsChanges {
   broadcastSettings(settings?: AppSettings): void
 }
 
-function fits(value: unknown, usual: unknown): boolean {
-  if (Array.isArray(usual)) return Array.isArray(value) && value.every((entry) => typeof entry === 'string')
-  return typeof value === typeof usual && !Number.isNaN(value)
-}
-
 /** The settings of a request that can be stored: existing ones, with values of their kind. */
 function readRequest(request: Partial<AppSettings>): Partial<AppSettings> {
-  const kept = Object.entries(sanitizeRetentionPatch(request)).filter(
-    ([key, value]) => Object.hasOwn(DEFAULT_SETTINGS, key) && fits(value, DEFAULT_SETTINGS[key as never]),
-  )
-  return Object.fromEntries(kept)
+  const patch = Object.entries(sanitizeRetentionPatch(request))
+  return Object.fromEntries(patch.filter(([key, value]) => isSettingValue(key, value)))
 }
 
 /** The one road by which settings change while the program runs. Changes are carried out one after another. */

@@ -1,5 +1,5 @@
 import type { CardSize } from './app-constants.ts'
-import type { CaptureMode } from './capture-policy.ts'
+import { CAPTURE_MODE_OPTIONS, type CaptureMode } from './capture-policy.ts'
 
 export type Theme = 'dark' | 'light' | 'system'
 export type ShelfLayout = 'horizontal' | 'vertical'
@@ -168,4 +168,25 @@ export const DEFAULT_SETTINGS: Readonly<AppSettings> = {
   hasSignedIn: false,
   shownTips: [],
   postSubscribeGuideShown: false,
+}
+
+/** Settings that are one of a few words. */
+const CHOICES: { readonly [Key in keyof AppSettings]?: readonly AppSettings[Key][] } = {
+  theme: ['dark', 'light', 'system'],
+  shelfLayout: ['horizontal', 'vertical'],
+  shelfSide: ['left', 'right'],
+  cardSize: ['small', 'medium', 'large'],
+  mapsProvider: ['apple', 'google'],
+  quickPasteSource: ['recent', 'pinned', 'favorites'],
+  captureMode: CAPTURE_MODE_OPTIONS.map(({ id }) => id),
+  websiteCaptureMode: ['blocklist', 'allowlist'],
+}
+
+/** Whether something from a file or a page can be the value of a setting. */
+export function isSettingValue(key: string, value: unknown): boolean {
+  if (!Object.hasOwn(DEFAULT_SETTINGS, key)) return false
+  const usual = DEFAULT_SETTINGS[key as keyof typeof DEFAULT_SETTINGS]
+  if (Array.isArray(usual)) return Array.isArray(value) && value.every((entry) => typeof entry === 'string')
+  const choices: readonly unknown[] | undefined = CHOICES[key as keyof AppSettings]
+  return typeof value === typeof usual && !Number.isNaN(value) && (!choices || choices.includes(value))
 }

@@ -61,6 +61,14 @@ test('cards by id pass the filters on type, favourites and collection', () => {
   expect(library.getCollections()).toHaveLength(13)
 })
 
+test('a clip that an older version gave an impossible time is shown like any other', () => {
+  add('lost', T)
+  library['store'].run('UPDATE clipboard_items SET updated_at = 1e300, created_at = -1e300')
+  library.close()
+  library = folder.open()
+  expect(() => new Date(library.getListItem('lost')!.updatedAt).toISOString()).not.toThrow()
+})
+
 test('facets tell devices, applications and websites, last used first', () => {
   add('a', T, {
     sourceApp: 'Safari',

@@ -12,7 +12,7 @@ import { findExistingUpsertRow } from './matching-clip.ts'
 import { freeHash } from './picture-hashes.ts'
 import { findSamePicture } from './same-picture.ts'
 import { normalizeImageMetadata } from './prepared-picture.ts'
-import { recordOf, textOf } from './metadata-values.ts'
+import { isTime, recordOf, textOf, withoutWrongTimes } from './metadata-values.ts'
 import { withSearchContext } from './search-context.ts'
 import { forgetMovedTexts, openTexts, sealTexts } from '../store/sensitive-texts.ts'
 import type { Store } from '../store/store.ts'
@@ -30,13 +30,13 @@ export type UpsertInput = Partial<Omit<ClipboardItem, 'copyCount' | 'collectionI
   samePicture?: string | null
 }
 
-const timeOf = (value: unknown, now: number) => (typeof value === 'number' && Number.isFinite(value) ? value : now)
+const timeOf = (value: unknown, now: number) => (isTime(value) ? value : now)
 
 function readInput(input: UpsertInput, now: number) {
   const type = (textOf(input.type) || 'text') as ClipType
   const content = textOf(input.content)
   const remote = !!input.remote
-  const metadata: ItemMetadata = { ...recordOf(input.metadata) }
+  const metadata: ItemMetadata = { ...withoutWrongTimes(recordOf(input.metadata)) }
   if (remote) delete metadata.imagePath // It names a folder of the device that sent it.
   return {
     type,

@@ -46,7 +46,7 @@ test('an import brings cleared clips back, each content once', () => {
 
 test('what does not fit is skipped, what is no export is refused', () => {
   const clip = { id: 'ok', type: 'text', content: 'x', hash: 'h', createdAt: 1, updatedAt: 1 }
-  const bad = [{ id: '../x' }, { id: '..' }, { type: 'sql' }, { content: 7 }, { createdAt: 'now' }, { hash: undefined }]
+  const bad = [{ id: '../x' }, { id: '..' }, { type: 'sql' }, { content: 7 }, { hash: undefined }]
   const shelf = { id: 'c', name: 'C', sortOrder: 1, createdAt: 1 }
   const file = {
     items: [null, clip, ...bad.map((fault) => ({ ...clip, id: 'bad', ...fault }))],
@@ -54,5 +54,8 @@ test('what does not fit is skipped, what is no export is refused', () => {
   } as unknown as ExportData
   expect(library.importData(file)).toBe(1)
   expect(library.getStats()).toEqual({ totalItems: 1, totalCollections: 1 })
+  const lost = { ...clip, id: 'lost in time', hash: 'i', createdAt: 1e300, metadata: { contentEventAt: 1e300 } }
+  expect(library.importData({ ...file, items: [lost as never] })).toBe(1)
+  expect(library.getItem('lost in time')).toMatchObject({ createdAt: 1, updatedAt: 1 })
   expect(() => library.importData({ items: [clip] } as unknown as ExportData)).toThrow('no Vellumate export')
 })

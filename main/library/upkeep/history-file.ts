@@ -1,10 +1,10 @@
-import { CLIP_TYPES, type ClipboardItem, type ClipType, type ItemMetadata } from '../../../packages/shared/clip.ts'
+import { CLIP_TYPES, type ClipboardItem, type ClipType } from '../../../packages/shared/clip.ts'
 import type { Collection } from '../../../packages/shared/search-filters.ts'
 import { getAllItems } from '../clips/clip-reads.ts'
 import { insertClip, updateClip } from '../store/clip-table.ts'
 import { getCollections, insertCollection } from '../collections/collections.ts'
 import { resolveImageContent } from '../clips/image-files.ts'
-import { recordOf, textOf } from '../clips/metadata-values.ts'
+import { isTime, recordOf, textOf, withoutWrongTimes } from '../clips/metadata-values.ts'
 import { isSmartRule } from '../clips/smart-collections.ts'
 import { hasLiveCopy, isTrashed } from '../deletion/recently-deleted.ts'
 import { isRecoveryCodeClip } from '../clips/recovery-clip.ts'
@@ -49,8 +49,10 @@ function readClip(value: unknown): ClipboardItem | null {
     isText(clip.content) &&
     isText(clip.hash) &&
     [clip.preview, clip.title, clip.sourceApp].every(isTextOrNone) &&
-    [clip.createdAt, clip.updatedAt, clip.copyCount ?? 1].every(isNumber)
-  return fits ? (value as ClipboardItem) : null
+    isNumber(clip.copyCount ?? 1)
+  if (!fits) return null
+  const createdAt = [clip.createdAt, clip.updatedAt].find(isTime) ?? Date.now()
+  return { ...(value as ClipboardItem), createdAt, updatedAt: isTime(clip.updatedAt) ? clip.updatedAt : createdAt }
 }
 
 function readCollection(value: unknown): Collection | null {
@@ -59,7 +61,7 @@ function readCollection(value: unknown): Collection | null {
     isPlainName(collection.id) &&
     isText(collection.name) &&
     isNumber(collection.sortOrder) &&
-    isNumber(collection.createdAt) &&
+    isTime(collection.createdAt) &&
     [undefined, 'manual', 'smart'].includes(collection.kind as undefined | string) &&
     isSmartRule(collection.rules)
   return fits ? (value as Collection) : null
@@ -74,7 +76,7 @@ export function importData(store: Store, data: ExportData): number {
     for (const clip of items.map(readClip)) {
       if (!clip) continue
       // A path from elsewhere is never followed: the picture comes inline and gets a file of its own later.
-      const { imagePath: _path, ...metadata } = recordOf(clip.metadata) as ItemMetadata
+      const { imagePath: _path, ...metadata } = withoutWrongTimes(recordOf(clip.metadata))
       const texts = { title: textOf(clip.title), preview: textOf(clip.preview) }
       const isNew = insertClip(
         store,

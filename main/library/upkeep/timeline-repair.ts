@@ -1,8 +1,18 @@
 import { repairedClipUpdatedAt } from '../../../packages/shared/clip-timeline.ts'
 import { parseMetadata } from '../clips/clip-records.ts'
+import { LAST_TIME } from '../clips/metadata-values.ts'
 import { updateClip, type StoredClip } from '../store/clip-table.ts'
 import { eachClip, inSlices } from '../store/slices.ts'
 import type { Store } from '../store/store.ts'
+
+/** Older versions took any number for a time, and the shelf cannot show a clip without one. Costs two index look-ups. */
+export function repairImpossibleTimes(store: Store, now = Date.now()): void {
+  for (const column of ['created_at', 'updated_at'])
+    store.run(
+      `UPDATE clipboard_items SET ${column} = ? WHERE ${column} > ${LAST_TIME} OR ${column} < -${LAST_TIME}`,
+      now,
+    )
+}
 
 /** Puts clips back that something other than a copy had moved forward; answers how many. */
 export async function deflateInflatedUpdatedAt(store: Store): Promise<number> {

@@ -2,7 +2,7 @@ import { Component, type ReactNode } from 'react'
 import { reportRendererError } from '../../bridge/vellumate.ts'
 
 /** Clips come from other people's files and devices too: one that cannot be drawn must not take the shelf with it. */
-export class ClipBoundary extends Component<{ children: ReactNode }, { failed: boolean }> {
+export class ClipBoundary extends Component<{ children: ReactNode; instead?: ReactNode }, { failed: boolean }> {
   override state = { failed: false }
 
   static getDerivedStateFromError() {
@@ -14,6 +14,7 @@ export class ClipBoundary extends Component<{ children: ReactNode }, { failed: b
   }
 
   override render() {
-    return this.state.failed ? <p className="card-text">This clip cannot be shown.</p> : this.props.children
+    const { children, instead = <p className="card-text">This clip cannot be shown.</p> } = this.props
+    return this.state.failed ? instead : children
   }
 }

@@ -92,8 +92,35 @@ function cardName(item: ClipboardListItem, isHidden: boolean, isOnClipboard: boo
     .join(', ')
 }
 
-/** One clip on the shelf. */
+/** One clip on the shelf. One that cannot be drawn leaves a card by which it can be picked and deleted. */
 export const ClipboardCard = memo(function ClipboardCard(props: ClipboardCardProps) {
+  return (
+    <ClipBoundary instead={<PlainCard {...props} />}>
+      <DrawnCard {...props} />
+    </ClipBoundary>
+  )
+})
+
+const PlainCard = (props: ClipboardCardProps) => (
+  // oxlint-disable-next-line jsx-a11y/click-events-have-key-events
+  <div
+    role="button"
+    tabIndex={0}
+    data-clip-card=""
+    aria-label="This clip cannot be shown"
+    aria-current={props.isSelected || undefined}
+    className={classNames('clip-card', props.isSelected && 'clip-card-selected')}
+    style={CARD_SIZES[props.cardSize]}
+    onContextMenu={(event) => props.onContextMenu(props.item.id, event)}
+    {...pointerHandlers(props)}
+  >
+    <div className="card-well">
+      <p className="card-text">This clip cannot be shown.</p>
+    </div>
+  </div>
+)
+
+function DrawnCard(props: ClipboardCardProps) {
   const { item, cardSize, isSelected, isMultiSelected, isOnClipboard, isDuplicate, v2 } = props
   const card = useRef<HTMLDivElement>(null)
   const { metadata, type } = item
@@ -167,9 +194,7 @@ export const ClipboardCard = memo(function ClipboardCard(props: ClipboardCardPro
             Sensitive
           </span>
         )}
-        <ClipBoundary>
-          <CardBody item={item} cardSize={cardSize} facts={facts} lines={lines} transfer={transfer} />
-        </ClipBoundary>
+        <CardBody item={item} cardSize={cardSize} facts={facts} lines={lines} transfer={transfer} />
         <CardMeta {...meta} compact={type === 'file'} onUrlClick={() => openAddress(meta.url ?? '')} />
       </div>
       {isMultiSelected && (
@@ -180,4 +205,4 @@ export const ClipboardCard = memo(function ClipboardCard(props: ClipboardCardPro
       {shimmers && <span className="card-shimmer" />}
     </div>
   )
-})
+}

@@ -257,9 +257,12 @@ test('says what is wrong when the library does not answer, and tries again', asy
   await close()
 })
 
-test('a clip that cannot be drawn leaves the others there, and can be deleted', async () => {
+test.each([
+  ['text', { type: 'text', metadata: { color: 5 as never, plainText: 5 as never } }],
+  ['source', { sourceApp: 5 as never }],
+] as const)('a clip whose %s cannot be drawn leaves the others there, and can be deleted', async (_what, fault) => {
   const clips = sampleClips()
-  clips[1] = { ...clips[1]!, type: 'text', metadata: { color: 5 as never, plainText: 5 as never } }
+  clips[1] = { ...clips[1]!, ...fault }
   const { core, card, press, close } = await openShelf({ clips })
   await card('This clip cannot be shown').waitFor()
   await card('Ready for review').waitFor()
