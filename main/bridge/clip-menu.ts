@@ -1,3 +1,4 @@
+import { cutText } from '../../packages/shared/cut-text.ts'
 import { existsSync } from 'node:fs'
 import type { ClipboardItem } from '../../packages/shared/clip.ts'
 import { isSharedClipItem } from '../../packages/shared/cloud-clips.ts'
@@ -43,7 +44,7 @@ const TEXT_AI_ACTIONS = [
 ] as const
 const IMAGE_AI_ACTIONS = [['Extract text (OCR)', 'ocr']] as const
 
-const shorten = (text: string, limit: number) => (text.length > limit ? `${text.slice(0, limit - 1)}…` : text)
+const shorten = (text: string, limit: number) => (text.length > limit ? `${cutText(text, limit - 1)}…` : text)
 const textsOf = (list: unknown): string[] =>
   Array.isArray(list) ? list.filter((one) => typeof one === 'string' && one !== '') : []
 
@@ -111,7 +112,10 @@ function entitiesPart({ metadata }: ClipboardItem, open: (url: string) => () => 
       label: `Call ${shorten(phone, 24)}`,
       pick: open(`tel:${phone.replace(/[^+\d]/g, '')}`),
     })),
-    ...some(emails).map((email) => ({ label: `Email ${shorten(email, 40)}`, pick: open(`mailto:${email}`) })),
+    ...some(emails).map((email) => ({
+      label: `Email ${shorten(email, 40)}`,
+      pick: open(`mailto:${encodeURIComponent(email).replace('%40', '@')}`),
+    })),
   ]
 }
 

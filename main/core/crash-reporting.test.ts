@@ -62,11 +62,11 @@ test('errors are logged, and reported at most once a minute while the user allow
     safeMode: false,
     breadcrumbs: [
       { action: 'error_recorded', detail: 'before' },
-      { action: 'opened___it_', detail: '[email]' },
+      { action: 'opened__file_', detail: '[email]' },
       { action: 'error_recorded', detail: 'database_open' },
     ],
   })
-  expect(reports[0]!.message).toMatch(/^TypeError: no ~\/x\n/)
+  expect(reports[0]!.message).toMatch(/^TypeError: no \[file\]\n/)
   expect(reports[0]!.frames[0]).toMatchObject({ file: 'main/core/crash-reporting.test.ts', inApp: true })
   expect(readLog('crash.log')).toMatch(
     /^\[\d{4}-.*Z\] \[before\]\nError: not sent\n[^]*\] \[second\]\nplain words\n\n$/,
@@ -148,10 +148,12 @@ test.each([
   [`img data:image/png;base64,${'iVBORw0K'.repeat(20)}); end`, 'img [data-url]); end'],
   [`key ${'Ab1/'.repeat(30)}== end`, 'key [encoded-data] end'],
   ['https://x.org/a?Signature=ab%20c&size=3', 'https://x.org/a?Signature=[redacted]&size=3'],
-  ['open C:\\Users\\Ann Lee\\clips.db', 'open ~\\clips.db'],
-  ['{"path":"C:\\\\Users\\\\ann\\\\clips.db"}', '{"path":"~\\\\clips.db"}'],
+  ['open C:\\Users\\Ann Lee\\clips.db', 'open [file]'],
+  ["ENOENT: no such file, open '/media/Ann's stick/plan.pdf'", "ENOENT: no such file, open '…'"],
+  ['Unexpected token \'h\', "hunter2" is not valid JSON', 'Unexpected token \'…\', "…" is not valid JSON'],
+  ["Cannot read properties of undefined (reading 'length')", "Cannot read properties of undefined (reading 'length')"],
   ['no C:\\Users\\ann here', 'no ~ here'],
-  ['file:///Users/ann/a.ts:3:4 and /home/ann/b', 'file://~/a.ts:3:4 and ~/b'],
+  ['file:///Users/ann/a.ts:3:4 and /home/ann/b', 'file://~/a.ts:3:4 and [file]'],
   ['to jörg.x+y@mail.example.co.uk, now', 'to [email], now'],
   ['a\0b', 'ab'],
 ])('%j leaves this computer as %j', (text, expected) => {

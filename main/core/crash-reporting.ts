@@ -8,13 +8,14 @@ import { appFolders } from '../../platform/folders.ts'
 import { track } from './analytics.ts'
 import { callBackend } from './backend-functions.ts'
 import { CRASH_ENDPOINT, isBackendConfigured } from './configuration.ts'
-import { errorText, sanitizeRemoteText, stackFrames } from './crash-text.ts'
+import { sanitizeRemoteText, stackFrames } from './crash-text.ts'
 import { getDeviceId, getDeviceName } from './device-identity.ts'
 import { writeWholeFile } from './whole-files.ts'
 
 export { sanitizeRemoteText } from './crash-text.ts'
 
 const MAX_LOG_BYTES = 2 * 1024 * 1024
+const MAX_LOG_ENTRY = 20_000
 const MAX_BREADCRUMBS = 30
 const REPORT_MIN_INTERVAL_MS = 60_000
 const SEND_LIMIT_MS = 15_000
@@ -104,7 +105,9 @@ function appendToLog(scope: string, error: unknown): void {
   mkdirSync(dirname(path), { recursive: true })
   const size = statSync(path, { throwIfNoEntry: false })?.size ?? 0
   if (size > MAX_LOG_BYTES) renameSync(path, `${path}.1`)
-  appendFileSync(path, `[${new Date().toISOString()}] [${scope}]\n${errorText(error)}\n\n`, { mode: 0o600 })
+  appendFileSync(path, `[${new Date().toISOString()}] [${scope}]\n${sanitizeRemoteText(error, MAX_LOG_ENTRY)}\n\n`, {
+    mode: 0o600,
+  })
 }
 
 function errorCodeFrom(error: unknown): string {

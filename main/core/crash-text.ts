@@ -25,14 +25,26 @@ const PRIVATE_TEXT: readonly [RegExp, string][] = [
   [/\/Users\/[^/\s:"')]+/g, '~'],
   [/\/home\/[^/\s:"')]+/g, '~'],
   [/(?<![\p{L}\d._%+-])[\p{L}\d._%+-]+@[\p{L}\d-]{1,63}(?:\.[\p{L}\d-]{1,63})+/gu, '[email]'],
+  // Errors quote what they were about: a file's name, a copied text. The name of a property that code reads is our own.
+  [/(?<!\(reading )(?<![\p{L}\d])'[^]*'/gu, "'…'"],
+  [/"[^]*"/g, '"…"'],
+  [/`[^]*`/g, '`…`'],
   // oxlint-disable-next-line no-control-regex -- databases refuse texts that hold it
   [/\u0000/g, ''],
 ]
 
+const withoutPrivateText = (text: string) => PRIVATE_TEXT.reduce((rest, [what, mark]) => rest.replace(what, mark), text)
+
+/** An absolute path, or one in a user's folder. */
+const PATH = /(?:~|(?<![\w~.:/\\])(?:[a-z]:)?)[\\/][^\s:"')]+/gi
+/** What a program consists of. */
+const CODE_FILE = /\.(?:[cm]?[jt]sx?|node)$/
+
 /** A text as it may leave this computer: without secrets, contents, names and addresses. */
 export function sanitizeRemoteText(value: unknown, max = 8000): string {
-  const text = PRIVATE_TEXT.reduce((rest, [what, mark]) => rest.replace(what, mark), errorText(value))
-  return text.slice(0, max)
+  return withoutPrivateText(errorText(value))
+    .replace(PATH, (path) => (CODE_FILE.test(path) ? path : '[file]'))
+    .slice(0, max)
 }
 
 export interface StackFrame {
@@ -46,7 +58,7 @@ export interface StackFrame {
 
 /** With slashes on every system. */
 function pathForReport(path: string): string {
-  return sanitizeRemoteText(path, 300).replaceAll('\\', '/')
+  return withoutPrivateText(path).slice(0, 300).replaceAll('\\', '/')
 }
 
 function locate(path: string): Pick<StackFrame, 'file' | 'inApp'> {

@@ -1,3 +1,4 @@
+import { cutText } from '../../packages/shared/cut-text.ts'
 import { APP_VERSION } from '../../packages/shared/app-constants.ts'
 import { DEFAULT_SETTINGS, type AppSettings } from '../../packages/shared/app-settings.ts'
 import {
@@ -37,7 +38,7 @@ const heading = (label: string): MenuAction => ({ label, enabled: false })
 export function labelFor({ title, preview, type, metadata }: ClipboardLightItem): string {
   if (metadata.sensitive) return MASK
   const text = (title || preview || '').replace(/\s+/g, ' ').trim()
-  if (text.length > MAX_LABEL) return `${text.slice(0, MAX_LABEL)}…`
+  if (text.length > MAX_LABEL) return `${cutText(text, MAX_LABEL)}…`
   return text || (type === 'image' ? 'Image' : type === 'file' ? 'File' : 'Clip')
 }
 

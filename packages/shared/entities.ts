@@ -35,11 +35,12 @@ function firstDistinct(matches: Iterable<string>): string[] {
 /** One pattern for the whole address would read "a.a.a.…" anew from each dot; so first what may stand before an "@". */
 function* findEmails(text: string): Generator<string> {
   if (!text.includes('@')) return
-  const localPart = /[\w.%+-]+@?/g
+  // Letters of other scripts stand beside an address without a blank between them.
+  const localPart = /[\p{Script=Latin}\p{M}\d_.%+'’-]+@?/gu
   const domain = /[a-z0-9.-]+\.[a-z]{2,24}\b/iy
   for (let local = localPart.exec(text); local; local = localPart.exec(text)) {
     if (!local[0].endsWith('@')) continue
-    const name = local[0].replace(/^[.%+-]+/, '')
+    const name = local[0].replace(/^[.%+'’-]+/, '')
     domain.lastIndex = localPart.lastIndex
     const host = domain.exec(text)
     if (!host || name === '@') continue

@@ -56,8 +56,9 @@ class NoDisplayError extends Error {}
 export class HelperProcess {
   readonly #served: Served<CoreOperations> = {}
   readonly #restarted: (() => void)[] = []
-  readonly #lost: ((gone: ChildGone) => void)[] = []
+  readonly #lost: (() => void)[] = []
   #sessionOver = () => {}
+  #crashed: (gone: ChildGone) => void = () => {}
   readonly #waiting: (() => void)[] = []
   readonly #respawns: number[] = []
   #wire: HelperWire | undefined
@@ -75,8 +76,13 @@ export class HelperProcess {
     this.#restarted.push(putBack)
   }
 
-  onLost(listener: (gone: ChildGone) => void): void {
+  onLost(listener: () => void): void {
     this.#lost.push(listener)
+  }
+
+  /** It went although its display is still there. */
+  onCrash(listener: (gone: ChildGone) => void): void {
+    this.#crashed = listener
   }
 
   /** The display went away while the program ran: its user has logged out. */
@@ -131,17 +137,20 @@ export class HelperProcess {
     this.#wire = undefined
     if (this.#ending) return
     const reason = signal === 'SIGKILL' ? 'killed' : code === 0 ? 'clean-exit' : 'crashed'
-    for (const listener of this.#lost) listener({ type: 'helper', reason, exitCode: code ?? 1 })
-    this.#respawn(wish)
+    for (const listener of this.#lost) listener()
+    this.#respawn(wish, { type: 'helper', reason, exitCode: code ?? 1 })
   }
 
-  #respawn(wish: HelperStart): void {
+  /** With the display, every program of a session goes: only the next start tells that from a crash. */
+  #respawn(wish: HelperStart, gone?: ChildGone): void {
     const delay = respawnDelay(this.#respawns, Date.now())
     setTimeout(() => {
       if (this.#ending) return
       this.#respawns.push(Date.now())
-      this.start(wish).catch((error: Error) => {
+      const report = () => gone && this.#crashed(gone)
+      this.start(wish).then(report, (error: Error) => {
         if (error instanceof NoDisplayError) return this.#sessionOver()
+        report()
         console.error(`[desktop] the helper did not start again: ${error.message}`)
         this.#respawn(wish)
       })

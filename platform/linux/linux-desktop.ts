@@ -83,10 +83,8 @@ export function createLinuxDesktop({ updateKey }: LinuxDesktopOptions = {}): Des
   }
   const app = new LinuxApp(start, () => helper.endNow())
   helper.onSessionOver(() => app.quit())
-  helper.onLost((gone) => {
-    app.emit('child-gone', gone)
-    windows.loseAll()
-  })
+  helper.onLost(() => windows.loseAll())
+  helper.onCrash((gone) => app.emit('child-gone', gone))
 
   return {
     app,

@@ -1,4 +1,5 @@
 import { looksLikeCode } from '../../../packages/shared/clip-kind.ts'
+import { cutText } from '../../../packages/shared/cut-text.ts'
 import type { CapturedClip } from '../../../packages/shared/clip.ts'
 import { formatsToRead } from '../../../platform/clipboard-formats.ts'
 import type { ClipboardSnapshot } from '../../../platform/clipboard.ts'
@@ -49,8 +50,7 @@ function truncate(text: string, length = 200): string {
   let line = ''
   for (const [word] of text.matchAll(/\S+/g)) {
     line += line ? ` ${word}` : word
-    // Half of a character that takes two places would show as a question mark.
-    if (line.length > length) return `${line.slice(0, length).replace(/[\uD800-\uDBFF]$/, '')}…`
+    if (line.length > length) return `${cutText(line, length)}…`
   }
   return line
 }

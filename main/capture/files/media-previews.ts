@@ -1,3 +1,4 @@
+import { cutText } from '../../../packages/shared/cut-text.ts'
 import { mkdtemp, readFile, readdir, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -53,8 +54,8 @@ function mediaFacts(duration: string | undefined, title?: string, artist?: strin
   const seconds = duration ? Number(duration) : NaN
   return {
     ...(Number.isFinite(seconds) && { mediaDuration: Math.round(seconds) }),
-    ...(title && { mediaTitle: title.slice(0, MAX_TAG_LENGTH) }),
-    ...(artist && { mediaArtist: artist.slice(0, MAX_TAG_LENGTH) }),
+    ...(title && { mediaTitle: cutText(title, MAX_TAG_LENGTH) }),
+    ...(artist && { mediaArtist: cutText(artist, MAX_TAG_LENGTH) }),
   }
 }
 

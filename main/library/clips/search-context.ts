@@ -1,4 +1,5 @@
 import type { ClipboardItem, ItemMetadata, SearchContext, SearchContextFacets } from '../../../packages/shared/clip.ts'
+import { cutText } from '../../../packages/shared/cut-text.ts'
 import { imageExifSearchText, looksLikeScreenshotSource } from '../../../packages/shared/image-exif.ts'
 import { WEEKDAYS } from '../../../packages/shared/mentioned-dates.ts'
 import { joinTexts, recordOf, textOf, textsOf } from './metadata-values.ts'
@@ -69,7 +70,7 @@ function gistOf({ type, preview, metadata }: ContextualClip, app: string | null)
   if (provenance.kind === 'receipt')
     return { intent: 'invoice-receipt', summary: 'Receipt or invoice', topics: ['receipt', 'invoice'] }
   if (type === 'image') return { intent: 'image', summary: 'Image on clipboard' }
-  if (type === 'url') return { intent: 'link', summary: textOf(metadata.pageTitle) || preview.slice(0, 120) || 'Link' }
+  if (type === 'url') return { intent: 'link', summary: textOf(metadata.pageTitle) || cutText(preview, 120) || 'Link' }
   if (provenance.kind === 'code') return { intent: 'code-snippet', summary: 'Code snippet', topics: ['code'] }
   return {}
 }
@@ -171,9 +172,9 @@ export function parseEnrichResponse(
   if (!reply) return null
   const context: SearchContext = { version: SEARCH_CONTEXT_VERSION, generatedAt: now, source }
   const written = parseRecord(reply)
-  if (!written) return { ...context, summary: reply.slice(0, 200) }
+  if (!written) return { ...context, summary: cutText(reply, 200) }
 
-  if (typeof written.summary === 'string') context.summary = written.summary.slice(0, 200)
+  if (typeof written.summary === 'string') context.summary = cutText(written.summary, 200)
   if (Array.isArray(written.topics)) context.topics = textsOf(written.topics).slice(0, 12)
   if (Array.isArray(written.keywords)) context.keywords = textsOf(written.keywords).slice(0, MOST_KEYWORDS)
   if (typeof written.intent === 'string') context.intent = written.intent.slice(0, 64)
