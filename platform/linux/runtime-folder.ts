@@ -18,7 +18,11 @@ export function runtimeFolder(): string {
   const session = process.env.XDG_RUNTIME_DIR
   const ours = session && join(session, 'vellumate')
   // After "su" the session is another user's, and in one that is open to all somebody else may have made our folder.
-  if (ours && isPrivate(ours)) return ours
+  return ours && isPrivate(ours) ? ours : dataRunFolder()
+}
+
+/** The same beside the library: every program that opens it finds this folder, whatever its session says. */
+export function dataRunFolder(): string {
   const folder = join(appFolders().data, 'run')
   if (!isPrivate(folder)) throw new Error(`${folder} must be a folder that only this user can use.`)
   return folder

@@ -1,12 +1,13 @@
-import { chmodSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterAll, expect, it, vi } from 'vitest'
+import { afterAll, afterEach, expect, it, vi } from 'vitest'
+import { appFolders } from '../folders.ts'
 import { claimInstance } from './single-instance.ts'
 
 const home = mkdtempSync(join(tmpdir(), 'vellumate-runtime-'))
-vi.stubEnv('XDG_RUNTIME_DIR', home)
 vi.stubEnv('XDG_CONFIG_HOME', home)
+afterEach(() => void vi.stubEnv('XDG_CONFIG_HOME', home))
 afterAll(() => rmSync(home, { recursive: true }))
 
 it('leaves one program of several that start at once, and tells it of the others', async () => {
@@ -19,7 +20,7 @@ it('leaves one program of several that start at once, and tells it of the others
   expect(heard[0]![0]).toBe('vellumate')
 
   // What a killed program leaves behind stops nobody.
-  const folder = join(home, 'vellumate')
+  const folder = join(appFolders().data, 'run')
   const [socket] = readdirSync(folder)
   release!()
   writeFileSync(join(folder, socket!), '')
@@ -28,10 +29,21 @@ it('leaves one program of several that start at once, and tells it of the others
   next!()
 })
 
-it('meets the others of its user also where somebody else could listen', async () => {
-  chmodSync(join(home, 'vellumate'), 0o777)
+it.each([
+  ['from another session', ''],
+  ['in a folder whose name is longer than that of a socket may be', 'a-very-long-name-'.repeat(7)],
+])('meets the others of its library %s', async (_name, folder) => {
+  vi.stubEnv('XDG_CONFIG_HOME', join(home, folder))
+  vi.stubEnv('XDG_RUNTIME_DIR', home)
   const release = await claimInstance([], () => {})
-  expect(readdirSync(join(home, 'vellumate'))).toEqual([])
+  vi.stubEnv('XDG_RUNTIME_DIR', undefined)
   expect(await claimInstance([], () => {})).toBeUndefined()
   release!()
+})
+
+it('says so when its folder takes nothing, such as on a full disk', async () => {
+  vi.stubEnv('XDG_CONFIG_HOME', join(home, 'broken'))
+  mkdirSync(appFolders().data, { recursive: true })
+  writeFileSync(join(appFolders().data, 'run'), '')
+  await expect(claimInstance([], () => {})).rejects.toThrow('run')
 })

@@ -1,20 +1,24 @@
-import { createHash } from 'node:crypto'
-import { mkdirSync, rmdirSync, rmSync, statSync } from 'node:fs'
+import { mkdirSync, openSync, rmdirSync, rmSync, statSync } from 'node:fs'
 import { connect, createServer, type Server } from 'node:net'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import { appFolders } from '../folders.ts'
-import { runtimeFolder } from './runtime-folder.ts'
+import { dataRunFolder, runtimeFolder } from './runtime-folder.ts'
 
 const ANSWER_LIMIT_MS = 2000
 const MAX_MESSAGE = 1 << 20
 /** Taking over a dead socket takes milliseconds: a mark as old as this was left by a process that was killed. */
 const STALE_MARK_MS = 3000
 
-/** One socket a data folder, so that two users' or two test runs' programs don't meet. */
+const SOCKET = 'instance.sock'
+/** The system takes no longer path for a socket. */
+const MOST_BYTES = 107
+
+/** Where the one program of a data folder listens. */
 function socketPath(): string {
-  const name = createHash('sha256').update(appFolders().data).digest('hex').slice(0, 16)
-  return join(runtimeFolder(), `${name}.sock`)
+  const folder = dataRunFolder()
+  const path = join(folder, SOCKET)
+  // An open folder has a short name too, for as long as this program runs.
+  return Buffer.byteLength(path) <= MOST_BYTES ? path : `/proc/self/fd/${openSync(folder, 'r')}/${SOCKET}`
 }
 
 /** True when a running program took the arguments. */
@@ -63,7 +67,8 @@ async function alone<Answer>(path: string, work: () => Promise<Answer>): Promise
     try {
       mkdirSync(mark)
       break
-    } catch {
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
       const age = Date.now() - (statSync(mark, { throwIfNoEntry: false })?.mtimeMs ?? 0)
       if (age > STALE_MARK_MS) rmSync(mark, { recursive: true, force: true })
       else await wait(10)
@@ -85,7 +90,19 @@ export async function claimInstance(
   onSecondLaunch: (argv: string[]) => void,
 ): Promise<Release | undefined> {
   const path = socketPath()
-  return alone(path, async () => {
+  if (await handOver(path, argv)) return undefined
+  try {
+    return await claim(path, argv, onSecondLaunch)
+  } catch (error) {
+    // A full disk takes no socket, and its user is to be told by a window, not in a terminal.
+    const session = join(runtimeFolder(), SOCKET)
+    if (session === path) throw error
+    return claim(session, argv, onSecondLaunch)
+  }
+}
+
+const claim = (path: string, argv: readonly string[], onSecondLaunch: (argv: string[]) => void) =>
+  alone(path, async () => {
     if (await handOver(path, argv)) return undefined
     rmSync(path, { force: true })
     const server = await listen(path, onSecondLaunch)
@@ -96,4 +113,3 @@ export async function claimInstance(
       rmSync(path, { force: true })
     }
   })
-}
