@@ -6,6 +6,7 @@ import { OverlayView } from './overlay/overlay-view.tsx'
 import { UpdateHost } from './overlay/updates/update-prompts.tsx'
 import { PreviewListener } from './preview-listener.tsx'
 import { SettingsPage } from './settings-route.tsx'
+import { DeviceApprovalDialog } from './ui/device-approval-dialog.tsx'
 import { GlobalToastHost } from './ui/global-toast-host.tsx'
 import { applyTheme, subscribeToSystemTheme } from './ui/theme.ts'
 import { TooltipHost } from './ui/tooltip.tsx'
@@ -58,6 +59,7 @@ function App() {
         </>
       )}
       <GlobalToastHost />
+      <DeviceApprovalDialog />
       <TooltipHost />
       {isOverlay ? <OverlayRoutes /> : <SettingsPage />}
     </UpdateHost>

@@ -1,14 +1,40 @@
 /** What the pages can ask of the account's encryption; its own answers already have their form. */
+import { join } from 'node:path'
+import { appFolders } from '../../platform/folders.ts'
+import { writeWholeFile } from '../core/whole-files.ts'
 import type { CoreServices } from '../services/core-services.ts'
 import { attempt } from './attempt.ts'
 import type { RequestHandlers } from './bridge-transport.ts'
 
-export function encryptionHandlers({ syncEngine }: Pick<CoreServices, 'syncEngine'>) {
+const TEXT = [{ name: 'Text', extensions: ['txt'] }]
+
+const keyFile = ({ key, keyId }: { key: string; keyId: string }) => `Vellumate encryption key
+
+Key: ${key}
+Key ID: ${keyId}
+
+Keep this file safe. Anyone with this key can read your synced clips.
+`
+
+export function encryptionHandlers({ desktop, syncEngine }: Pick<CoreServices, 'desktop' | 'syncEngine'>) {
   const { encryption } = syncEngine
   const { qrLink } = encryption
   return {
     'e2ee:status': () => syncEngine.getState().e2ee,
     'e2ee:exportKey': () => encryption.exportSyncKey(),
+    'e2ee:saveKey': (asking) =>
+      attempt('The key could not be saved', async () => {
+        const key = encryption.exportSyncKey()
+        if (!key) throw new Error('The key is not available on this computer. Unlock encryption first.')
+        const defaultPath = join(appFolders().documents, 'Vellumate Encryption Key.txt')
+        const path = await desktop.dialogs.saveFile(
+          { title: 'Save Encryption Key', defaultPath, filters: TEXT },
+          asking,
+        )
+        // Readable by its owner alone.
+        if (path) writeWholeFile(path, keyFile(key))
+        return { saved: path !== undefined }
+      }),
     'e2ee:setup': () => attempt('E2EE setup failed', () => encryption.setupE2ee()),
     'e2ee:ackRecovery': () => {
       encryption.ackE2eeRecovery()

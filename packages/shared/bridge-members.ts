@@ -217,6 +217,7 @@ export const BRIDGE_MEMBERS = {
   e2ee: {
     status: ask('e2ee:status'),
     exportKey: ask('e2ee:exportKey'),
+    saveKey: ask('e2ee:saveKey'),
     setup: ask('e2ee:setup'),
     ackRecovery: ask('e2ee:ackRecovery'),
     unlock: ask('e2ee:unlock'),

@@ -387,6 +387,8 @@ export interface BridgeNamespaces {
   e2ee: {
     status: Ask<[], E2eeStatus>
     exportKey: Ask<[], { key: string; keyId: string } | null>
+    /** Lets the user choose a place for a file with the key; `saved` is false when they gave that up. */
+    saveKey: Ask<[], IpcResult<{ saved: boolean }>>
     setup: Ask<[], IpcResult<{ recoveryCode: string }>>
     ackRecovery: Ask<[], { ok: true }>
     unlock: Ask<[recoveryCode: string], IpcResult>

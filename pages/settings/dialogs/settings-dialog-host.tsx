@@ -1,4 +1,6 @@
 import { useCallback, useState, type ComponentType } from 'react'
+import { LinkDeviceDialog } from '../linking/link-device-dialog.tsx'
+import { UnlockDialog } from '../linking/unlock-dialog.tsx'
 import { useNav } from '../model/settings-navigation.ts'
 import { ChangePasswordDialog } from './change-password-dialog.tsx'
 import { FeedbackDialog } from './feedback-dialog.tsx'
@@ -9,6 +11,9 @@ import { SignInDialog } from './sign-in-dialog.tsx'
 const SETTINGS_DIALOGS: Partial<Record<string, ComponentType<SettingDialogProps>>> = {
   'account.signIn': SignInDialog,
   'account.changePassword': ChangePasswordDialog,
+  'encryption.unlock': (props) => <UnlockDialog mode="unlock" {...props} />,
+  'encryption.verifyDevice': (props) => <UnlockDialog mode="verify" {...props} />,
+  'encryption.addDevice': LinkDeviceDialog,
   'help.sendFeedback': FeedbackDialog,
 }
 

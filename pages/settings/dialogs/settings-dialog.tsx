@@ -12,6 +12,7 @@ interface SettingsDialogProps {
   actions?: ReactNode
   hideClose?: boolean
   role?: 'alertdialog'
+  className?: string
 }
 
 /** A dialog of the settings window. Its owner keeps drawing it while it closes, so that it can fade. */

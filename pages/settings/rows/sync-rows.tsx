@@ -1,6 +1,7 @@
 import { core } from '../../bridge/vellumate.ts'
 import { Switch } from '../../ui/switch.tsx'
 import type { RowControlProps, RowTable } from '../model/row-renderer.ts'
+import { DeviceApprovals } from './device-approvals.tsx'
 import { relativeTime } from '../model/row-texts.ts'
 import { useAppSettings, useModel } from '../model/settings-model.ts'
 
@@ -35,4 +36,5 @@ function CloudSyncDetail() {
 
 export const syncRows: RowTable = {
   'sync.cloudSync': { Control: CloudSyncToggle, Detail: CloudSyncDetail },
+  'sync.deviceApprovals': { Control: DeviceApprovals, layout: 'stacked' },
 }
