@@ -23,7 +23,7 @@ export function backendFunctions(objects: Objects, origin: string): Record<strin
     getAccountDeletionStatus: (_, account) => deletions.get(signedIn(account)) ?? null,
     requestAccountDeletion(_, account) {
       const now = Date.now()
-      const deletion = { state: 'pending', scheduledFor: now + 30 * DAY_MS, requestedAt: now }
+      const deletion = { state: 'pending', scheduledFor: now + 7 * DAY_MS, requestedAt: now }
       deletions.set(signedIn(account), deletion)
       return deletion
     },
