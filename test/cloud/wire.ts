@@ -20,11 +20,8 @@ export interface Wire {
 /** Calls of the document service begin with the greeting of HTTP/2; all others go to the web server. */
 export async function openWire(documentPort: number, webPort: number, ownPort = 0): Promise<Wire> {
   const pairs = new Set<[Socket, Socket]>()
-  let isRefusing = false
-
   const server = createServer((near) => {
     near.on('error', () => near.destroy())
-    if (isRefusing) return void near.resetAndDestroy()
     near.once('data', (first) => {
       const far = connect(first.toString('latin1', 0, 3) === 'PRI' ? documentPort : webPort, '127.0.0.1')
       const pair: [Socket, Socket] = [near, far]
@@ -41,6 +38,7 @@ export async function openWire(documentPort: number, webPort: number, ownPort = 
   })
   server.listen(ownPort, '127.0.0.1')
   await once(server, 'listening')
+  const { port } = server.address() as AddressInfo
 
   const end = () => {
     for (const [near, far] of pairs) {
@@ -49,13 +47,13 @@ export async function openWire(documentPort: number, webPort: number, ownPort = 
     }
   }
   return {
-    address: `127.0.0.1:${(server.address() as AddressInfo).port}`,
+    address: `127.0.0.1:${port}`,
     refuse() {
-      isRefusing = true
+      server.close()
       end()
     },
     restore() {
-      isRefusing = false
+      if (!server.listening) server.listen(port, '127.0.0.1')
     },
     silence() {
       for (const [near, far] of pairs) {

@@ -11,6 +11,7 @@ import {
   type CloudWrite,
   type Unsubscribe,
 } from './cloud.ts'
+import { watchNetworkReturn } from './network-return.ts'
 
 /**
  * A server that is there answers within moments; a connection that died in the computer's sleep never does. On a slow
@@ -24,6 +25,10 @@ const WRITE_LIMIT_MS = 30_000
 const BATCH_WRITES = 400
 const BATCH_CHARACTERS = 4_000_000
 
+interface Snapshot {
+  metadata: { fromCache: boolean; hasPendingWrites: boolean }
+}
+
 export interface DocumentConnection {
   documents: CloudDocuments
   /** Drops the client with everything that waits in it, and begins with a new one. */
@@ -31,9 +36,14 @@ export interface DocumentConnection {
   close(): void
 }
 
-/** `open` makes a new client for the documents. */
-export function connectDocuments(library: typeof ClientLibrary, open: () => Firestore): DocumentConnection {
+/** `open` makes a new client for the documents, which stand at `address`. */
+export function connectDocuments(
+  library: typeof ClientLibrary,
+  open: () => Firestore,
+  address: { host: string; port: number },
+): DocumentConnection {
   let store = open()
+  const network = watchNetworkReturn(address, reconnect)
   /** Fails everything that waits for an answer: the client drops such work in silence when it ends. */
   const waiting = new Set<(error: Error) => void>()
   const watches = new Set<{ attach: () => Unsubscribe; stop: Unsubscribe }>()
@@ -161,6 +171,13 @@ export function connectDocuments(library: typeof ClientLibrary, open: () => Fire
     )
   }
 
+  /** Only listeners that hear of every change of their source know whether there is a connection. */
+  const sourceOf = ({ metadata }: Snapshot, hearsAll: boolean) => {
+    const { fromCache, hasPendingWrites } = metadata
+    if (hearsAll) network.tell(!fromCache)
+    return { fromCache, hasPendingWrites }
+  }
+
   const documents: CloudDocuments = {
     async read(path) {
       return foundOrNull(await reading(library.getDocFromServer(library.doc(store, path))))
@@ -191,7 +208,7 @@ export function connectDocuments(library: typeof ClientLibrary, open: () => Fire
         library.onSnapshot(
           library.doc(store, path),
           { includeMetadataChanges },
-          (snapshot) => next({ document: foundOrNull(snapshot), ...sourceOf(snapshot) }),
+          (snapshot) => next({ document: foundOrNull(snapshot), ...sourceOf(snapshot, includeMetadataChanges) }),
           (error) => failed(asCloudError(error) as CloudError),
         ),
       ),
@@ -204,7 +221,7 @@ export function connectDocuments(library: typeof ClientLibrary, open: () => Fire
             next({
               documents: snapshot.docs.map(found),
               changes: snapshot.docChanges().map(({ type, doc }) => ({ kind: type, document: found(doc) })),
-              ...sourceOf(snapshot),
+              ...sourceOf(snapshot, includeMetadataChanges),
             }),
           (error) => failed(asCloudError(error) as CloudError),
         ),
@@ -218,6 +235,7 @@ export function connectDocuments(library: typeof ClientLibrary, open: () => Fire
     documents,
     reconnect,
     close() {
+      network.stop()
       for (const watch of watches) watch.stop()
       watches.clear()
       dropWaiting()
@@ -227,11 +245,6 @@ export function connectDocuments(library: typeof ClientLibrary, open: () => Fire
 
 const isPlainMap = (value: unknown): value is CloudFields =>
   typeof value === 'object' && value !== null && Object.getPrototypeOf(value) === Object.prototype
-
-const sourceOf = ({ metadata }: { metadata: { fromCache: boolean; hasPendingWrites: boolean } }) => ({
-  fromCache: metadata.fromCache,
-  hasPendingWrites: metadata.hasPendingWrites,
-})
 
 const placeOf = ({ id, fields }: CloudDocument, field?: string) =>
   field && field !== '__name__' ? [fields[field], id] : [id]

@@ -13,6 +13,9 @@ export interface CloudOptions {
   kept?: KeptValues
 }
 
+/** Where the client library finds the documents. */
+const DOCUMENT_SERVICE = 'firestore.googleapis.com:443'
+
 let clouds = 0
 
 /** Loads the client library and connects; resolves when the kept sign-in has been read, also without a network. */
@@ -25,7 +28,7 @@ export async function createCloud({
   // Reaches only the parts that are loaded. Every failure comes to its caller anyway.
   library.setLogLevel('silent')
   const app = library.initializeApp({ ...configuration }, `cloud-${++clouds}`)
-  const [host = '', port = ''] = standIn?.split(':') ?? []
+  const [host = '', port = ''] = (standIn ?? DOCUMENT_SERVICE).split(':')
 
   const { identity, ready } = connectIdentity(
     library,
@@ -36,13 +39,14 @@ export async function createCloud({
     },
     kept,
   )
-  const connection = connectDocuments(library, () => {
+  const openDocuments = () => {
     // Documents that nobody listens to are let go of at once: the history would fill the memory.
     const localCache = library.memoryLocalCache({ garbageCollector: library.memoryEagerGarbageCollector() })
     const documents = library.initializeFirestore(app, { localCache, ignoreUndefinedProperties: true })
     if (standIn) library.connectFirestoreEmulator(documents, host, Number(port))
     return documents
-  })
+  }
+  const connection = connectDocuments(library, openDocuments, { host, port: Number(port) })
   const storage = library.getStorage(app)
   if (standIn) library.connectStorageEmulator(storage, host, Number(port))
   await ready
