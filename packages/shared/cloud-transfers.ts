@@ -22,7 +22,8 @@ export function sizeFromMetadata(metadata: ItemMetadata): number | null {
   const infos = Array.isArray(metadata.fileInfos) ? metadata.fileInfos : []
   return firstSize(
     metadata.totalSize,
-    infos.reduce((sum, info) => sum + (firstSize(info?.size) ?? 0), 0),
+    // That of a folder counts what is in it.
+    infos.reduce((sum, info) => sum + (info?.kind === 'directory' ? 0 : (firstSize(info?.size) ?? 0)), 0),
   )
 }
 

@@ -155,7 +155,7 @@ export function createAssetUpload(
       const isIdle = !cloud || !user || storageGate.isUnavailable() || sources.length === 0
       if (isIdle || isUploaded(user.uid, clip)) return { item: clip, skipped: [] }
 
-      const total = fileClipStubTotalBytes(clip.metadata) ?? 0
+      const total = fileClipStubTotalBytes(library.getItem(clip.id)?.metadata ?? clip.metadata) ?? 0
       const rising = createRisingProgress((loaded, all) => progress.emitUploadProgress(clip, loaded, all), total)
       progress.emitUploadProgress(clip, 0, total)
       const upload: Upload = { cloud, userId: user.uid, clip, clipId, move: rising.move }

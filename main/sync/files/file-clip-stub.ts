@@ -54,7 +54,6 @@ export function createFileClipStubs(
         known.length > 0 ? known : [{ state: 'failed', error: reason, updatedAt: Date.now() }]
       library.mergeItemMetadata(clip.id, { transferPending: false, fileTransfers }, false)
       progress.end(clip, false)
-      context.callbacks().remoteRefresh()
       await write(clip, clipId, buildFileClipStubMetadata(metadata, reason), clip.updatedAt)
     },
   }

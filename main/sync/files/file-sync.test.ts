@@ -159,7 +159,7 @@ it('leaves an upload waiting when the connection is lost, and goes on with what 
   })
   await until(() => expect(b.clip(id).metadata.transferPending).toBe(true))
   await expect(b.on(() => b.context.files.materializeFileClip(b.clip(id)))).rejects.toThrow(
-    'This file did not finish uploading from your other device.',
+    'This file is still uploading from your other device.',
   )
 
   // A sealed copy that another key has left behind is of no use.

@@ -71,11 +71,13 @@ export function oncePerClip<Answer>(work: (clip: ClipboardItem) => Promise<Answe
 export const SYNC_IS_OFF = 'Sign in and enable cloud sync to sync files across devices'
 
 /** Why a clip without files in the cloud cannot be had here. */
-export const nothingKept = ({ metadata }: ClipboardItem): StorageSkippedError => {
-  const { syncedFrom, deviceName, deviceId } = metadata
+export function nothingKept({ metadata }: ClipboardItem): StorageSkippedError {
+  const { syncedFrom, deviceName, deviceId, transferPending } = metadata
+  if (!syncedFrom && !(deviceName && deviceId !== getDeviceId()))
+    return new StorageSkippedError('The original source is missing and no managed snapshot is available.')
   return new StorageSkippedError(
-    syncedFrom || (deviceName && deviceId !== getDeviceId())
-      ? 'This file did not finish uploading from your other device. Open Vellumate on the Mac that copied it, fix the sync error, then tap Retry sync.'
-      : 'The original source is missing and no managed snapshot is available.',
+    transferPending === true
+      ? 'This file is still uploading from your other device. Try again when it has arrived.'
+      : 'This file did not finish uploading from your other device. Open Vellumate on the Mac that copied it, fix the sync error, then tap Retry sync.',
   )
 }

@@ -18,8 +18,13 @@ const sumOf = (entries: unknown, key: string): number =>
     : 0
 
 /** Bytes of all files of a clip, as the user counts them; null when nothing tells. */
-export const fileClipStubTotalBytes = ({ totalSize, fileInfos, files, localAssets }: ItemMetadata): number | null =>
-  firstSize(totalSize, sumOf(fileInfos, 'size'), sumOf(files, 'size'), sumOf(localAssets, 'logicalSize'))
+export function fileClipStubTotalBytes({ totalSize, fileInfos, files, localAssets }: ItemMetadata): number | null {
+  const kept = sumOf(localAssets, 'logicalSize')
+  const known = sumOf(files, 'size')
+  // What capture says of a folder is how many things are in it.
+  const hasFolder = Array.isArray(fileInfos) && fileInfos.some((info) => info?.kind === 'directory')
+  return hasFolder ? firstSize(kept, known) : firstSize(totalSize, sumOf(fileInfos, 'size'), known, kept)
+}
 
 const percentOf = (loaded: number, total: number) => Math.min(100, Math.round((loaded * 100) / total))
 
@@ -95,6 +100,7 @@ export function createUploadProgress(context: SyncContext): UploadProgress {
       lastShown.delete(id)
       const end = isDone ? { loaded: 1, total: 1, done: true } : { loaded: 0, total: 0, clear: true }
       context.callbacks().fileProgress({ id, phase: 'upload', ...end })
+      context.callbacks().remoteRefresh()
     },
   }
 }

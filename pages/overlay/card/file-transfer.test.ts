@@ -59,6 +59,18 @@ test.each<[string, ItemMetadata, FileProgressEntry | undefined, Partial<ReturnTy
     { pill: null, bar: { label: 'Waiting for a connection', percent: 40 } },
   ],
   [
+    'files that another device still sends are on their way',
+    { ...fromPhone, files: [], transferPending: true },
+    undefined,
+    { pill: null, bar: { label: 'On the way…', percent: null }, incoming: true },
+  ],
+  [
+    'files that lie in the cloud come when asked for',
+    { ...fromPhone, files: [{ storagePath: 'a' }], transferPending: false },
+    running('download', 500),
+    { pill: null, bar: { label: 'Downloading 50%', percent: 50 }, byteLabel: '500 B / 1000 B', incoming: true },
+  ],
+  [
     'files on their way here cannot be opened yet',
     { ...fromPhone, fileTransfers: transfers('downloading') },
     undefined,

@@ -69,7 +69,10 @@ export function resolveFileTransferInfo(metadata: Metadata): FileTransferInfo | 
   const status = fileTransferInfo(metadata?.fileTransfers)
   if (status && status.tone !== 'ok') return status
   const cameWithoutFiles =
-    isText(metadata?.syncedFrom) && recordsIn(metadata?.fileInfos).length > 0 && !hasDownloadableFileAssets(metadata)
+    isText(metadata?.syncedFrom) &&
+    metadata.transferPending !== true &&
+    recordsIn(metadata.fileInfos).length > 0 &&
+    !hasDownloadableFileAssets(metadata)
   if (!cameWithoutFiles) return status
   return {
     label: 'Upload incomplete',
@@ -125,8 +128,9 @@ export interface FileTransferView {
 
 export function fileTransferView(metadata: ItemMetadata, live: FileProgressEntry | undefined): FileTransferView {
   const status = resolveFileTransferInfo(metadata)
-  const isSettled = isTerminalFileTransfer(metadata)
   const running = live && !live.doneAt ? live : null
+  // Files that are all in the cloud still come here only when someone asks for them.
+  const isSettled = running?.phase !== 'download' && isTerminalFileTransfer(metadata)
   const cloud = cloudFileTransferProgress(metadata)
   const percent = isSettled ? null : fileClipDisplayPercent(live, metadata)
   const liveLabel = running && !isSettled ? fileProgressLabel(running.phase, percent) : null
