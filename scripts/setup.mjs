@@ -13,7 +13,7 @@ const OLDEST_NODE = [20, 19]
 /** The database engine is compiled here. */
 const COMPILER_PACKAGES = ['python3', 'make', 'g++']
 /** What the program needs of a Linux desktop. */
-const DESKTOP_PACKAGES = [
+export const DESKTOP_PACKAGES = [
   'gjs',
   'gir1.2-gtk-3.0',
   'gir1.2-webkit2-4.1',
@@ -30,6 +30,8 @@ const DESKTOP_PACKAGES = [
   'gstreamer1.0-libav',
   'sqlite3',
 ]
+/** What it can use beside them under Wayland. */
+export const WAYLAND_PACKAGES = ['gir1.2-gtklayershell-0.1', 'wl-clipboard', 'wtype']
 /** A display to run on where there is none, and what the tests drive it with. */
 const VIRTUAL_DISPLAY_PACKAGES = ['xvfb', 'openbox', 'dbus']
 const TEST_PACKAGES = [

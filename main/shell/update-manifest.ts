@@ -69,7 +69,11 @@ export async function downloadInstaller(
   })
 
   const folder = join(appFolders().temp, 'vellumate-updates')
-  const installer = join(folder, `Vellumate-${cleanVersion(version) || 'update'}${EXTENSIONS[platform] ?? '.AppImage'}`)
+  const linuxExtension = new URL(address).pathname.endsWith('.deb') ? '.deb' : '.AppImage'
+  const installer = join(
+    folder,
+    `Vellumate-${cleanVersion(version) || 'update'}${EXTENSIONS[platform] ?? linuxExtension}`,
+  )
   await mkdir(folder, { recursive: true })
   // The owner of the folder, or of a link in its place, could exchange the installer once it is verified.
   if (process.getuid && (await lstat(folder)).uid !== process.getuid())

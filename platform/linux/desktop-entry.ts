@@ -4,9 +4,10 @@ import { mkdir, rename, rm, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { appFolders, builtPath } from '../folders.ts'
 import type { LoginItem } from '../login.ts'
-import { launchCommand } from './launch-command.ts'
+import { installedCommand, launchCommand } from './launch-command.ts'
 
-const ENTRY = 'vellumate.desktop'
+/** GNOME lends keys only to programs whose entry has a dot in its name. */
+const ENTRY = 'com.brennavik.vellumate.desktop'
 /** Stands in a command for the links that the program is opened with. */
 const LINKS = '%U'
 
@@ -34,6 +35,7 @@ async function writeEntry(file: string, text: string): Promise<void> {
 
 /** Shows the program among the others, and lets the system hand it its own links as launch arguments. */
 export async function offerLinks(): Promise<void> {
+  if (installedCommand()) return // The package has brought its entry.
   const share = process.env.XDG_DATA_HOME || join(appFolders().home, '.local/share')
   const text = entryText([...launchCommand(), LINKS], 'Name=Vellumate', `MimeType=${SCHEME_TYPE};`)
   await writeEntry(join(share, 'applications', ENTRY), text)
@@ -48,7 +50,10 @@ export class LinuxLoginItem implements LoginItem {
     if (!on) return rm(autostartFile(), { force: true })
     // A line end in the name would begin an entry of its own.
     const title = `Name=${name.replace(/[\r\n]+/g, ' ')}`
-    await writeEntry(autostartFile(), entryText(launchCommand(), title, 'X-GNOME-Autostart-enabled=true'))
+    const command = launchCommand()
+    // The entry stays behind when the program is taken off the system, and then does nothing.
+    const onlyWhileThere = `TryExec=${command[0]}`
+    await writeEntry(autostartFile(), entryText(command, title, onlyWhileThere, 'X-GNOME-Autostart-enabled=true'))
   }
 
   async getLoginItem(): Promise<boolean> {

@@ -1,5 +1,8 @@
+/** Set by the command of an installed package. */
+export const installedCommand = (): string | undefined => process.env.VELLUMATE_COMMAND
+
 /** What starts this program again. An AppImage stands at another place each time it runs. */
 export function launchCommand(): string[] {
-  const image = process.env.APPIMAGE
-  return image ? [image] : [process.execPath, ...process.execArgv, ...process.argv.slice(1, 2)]
+  const whole = installedCommand() ?? process.env.APPIMAGE
+  return whole ? [whole] : [process.execPath, ...process.execArgv, ...process.argv.slice(1, 2)]
 }
