@@ -115,7 +115,11 @@ export class HelperProcess {
     const gjs = findTool('gjs')
     if (!gjs) throw new Error('Vellumate needs GJS: install the package "gjs".')
     // Transparent pages are put together by the graphics card; drawing their parts without it costs 50 MiB less.
-    const env = { ...process.env, GDK_BACKEND: 'x11', WEBKIT_SKIA_ENABLE_CPU_RENDERING: '1' }
+    const env = {
+      ...process.env,
+      GDK_BACKEND: process.env.WAYLAND_DISPLAY ? 'wayland,x11' : 'x11',
+      WEBKIT_SKIA_ENABLE_CPU_RENDERING: '1',
+    }
     const stdio = ['ignore', 'inherit', 'inherit', 'pipe'] as const
     // In a group of its own, so that Ctrl+C in a terminal reaches only the core, which ends things in order.
     const child = spawn(ownName(gjs), ['-m', builtPath('linux-helper.js')], { env, stdio: [...stdio], detached: true })

@@ -5,15 +5,15 @@ import Gtk from 'gi://Gtk?version=3.0'
 import { advertisedFormats, formatsToRead } from '../../clipboard-formats.ts'
 import type { HelperOperations } from '../protocol.ts'
 import type { Served } from '../wire.ts'
-import { core, tidyUp } from './core.ts'
+import { core } from './core.ts'
+import { hasLayers } from './layers.ts'
 import { serverTime } from './screen.ts'
+import { atom, ClipboardOwner, type CopyReader, type Offer } from './selection.ts'
+import { FocusWindow, WaylandCopyReader } from './wayland-clipboard.ts'
+import { X11CopyReader } from './x11-clipboard.ts'
 
-const OWNER_SILENT_MS = 2000
 /** A clipboard that changes while it is read is read again, but only for so long. */
 const RETRY_MS = 1000
-
-const atom = (name: string) => Gdk.Atom.intern(name, false)
-const SELECTION = atom('CLIPBOARD')
 
 // Reading
 
@@ -26,39 +26,17 @@ interface Contents {
 
 let serial = 0
 let contents: Contents = { serial: -1, formats: [], targets: [], bytes: new Map() }
-let clipboard: Gtk.Clipboard
+let reader: CopyReader
 const changeWaiters = new Set<() => void>()
 
 export function watchClipboard(): void {
-  clipboard = Gtk.Clipboard.get(SELECTION)
-  clipboard.connect('owner-change', () => {
+  reader = hasLayers() ? new WaylandCopyReader() : new X11CopyReader()
+  reader.watch(() => {
     serial++
     core.tell('clipboard.changed', serial)
     for (const done of changeWaiters) done()
     changeWaiters.clear()
   })
-}
-
-/** Nothing when the owner is silent. */
-function ask<Answer>(target: string, read: (data: Gtk.SelectionData) => Answer): Promise<Answer | undefined> {
-  return new Promise((resolve) => {
-    const timer = setTimeout(() => resolve(undefined), OWNER_SILENT_MS)
-    clipboard.request_contents(atom(target), (_clipboard, data) => {
-      clearTimeout(timer)
-      tidyUp(Math.max(0, data.get_length()))
-      resolve(data.get_length() < 0 ? undefined : read(data))
-    })
-  })
-}
-
-const nameOf = (target: Gdk.Atom | string) => (typeof target === 'string' ? target : target.name())
-
-async function readTargets(): Promise<string[]> {
-  const targets = await ask('TARGETS', (data) => {
-    const [found, atoms] = data.get_targets()
-    return found ? (atoms as unknown as (Gdk.Atom | string)[]).map((one) => nameOf(one) ?? '') : []
-  })
-  return targets ?? []
 }
 
 /** By preference: the first two are surely UTF-8. */
@@ -75,10 +53,7 @@ const isUtf16 = (bytes: Uint8Array) => bytes[0] === 0xff && bytes[1] === 0xfe
 async function readFormat(format: string, targets: readonly string[]): Promise<Uint8Array> {
   const isText = format === 'text/plain'
   const target = isText ? (TEXT_TARGETS.find((one) => targets.includes(one)) ?? format) : format
-  const bytes = await ask(target, (data) =>
-    // Older text is in the X server's own encodings, which GTK knows.
-    target === 'STRING' || target === 'TEXT' ? new TextEncoder().encode(data.get_text() ?? '') : data.get_data(),
-  )
+  const bytes = await reader.read(target)
   if (!bytes) return new Uint8Array()
   if (format === 'text/html' && isUtf16(bytes))
     return new TextEncoder().encode(new TextDecoder('utf-16le').decode(bytes.subarray(2)))
@@ -87,7 +62,7 @@ async function readFormat(format: string, targets: readonly string[]): Promise<U
 
 async function readContents(): Promise<Contents> {
   const now = serial
-  const targets = await readTargets()
+  const targets = await reader.targets()
   const formats = advertisedFormats(targets)
   const wanted = formatsToRead(formats)
   const read = await Promise.all(wanted.map((format) => readFormat(format, targets)))
@@ -115,70 +90,63 @@ function digest(bytes: Uint8Array): { length: number; sha1: string } {
 
 const TEXT_OFFERS = ['text/plain;charset=utf-8', 'text/plain', 'UTF8_STRING', 'STRING', 'TEXT']
 
-let owner: Gtk.Invisible | undefined
-/** What we offer, in the order of the numbers that GTK asks by. */
-let offered: { target: string; bytes: Uint8Array }[] = []
+let owner: ClipboardOwner | undefined
+let focus: FocusWindow | undefined
 
-function makeOwner(): Gtk.Invisible {
-  const widget = new Gtk.Invisible()
-  widget.connect('selection-get', (_widget, data, info) => {
-    const offer = offered[info]
-    if (!offer) return
-    if (offer.target === 'STRING' || offer.target === 'TEXT') data.set_text(new TextDecoder().decode(offer.bytes), -1)
-    else data.set(atom(offer.target), 8, offer.bytes)
-  })
-  widget.connect('selection-clear-event', () => {
-    offered = []
-    return false
-  })
-  return widget
+async function takeClipboard(offers: readonly Offer[]): Promise<void> {
+  if (hasLayers()) {
+    focus ??= new FocusWindow()
+    owner ??= new ClipboardOwner(focus.frame)
+    return focus.withKeyboard(() => owner!.own(offers, Gdk.CURRENT_TIME))
+  }
+  owner ??= new ClipboardOwner(new Gtk.Invisible())
+  owner.own(offers, serverTime())
 }
 
-function write(flavours: readonly [format: string, bytes: Uint8Array][]): Promise<number> {
-  owner ??= makeOwner()
-  offered = flavours.flatMap(([format, bytes]) =>
+async function write(flavours: readonly [format: string, bytes: Uint8Array][]): Promise<number> {
+  const offers = flavours.flatMap(([format, bytes]) =>
     (format === 'text/plain' ? TEXT_OFFERS : [format]).map((target) => ({ target, bytes })),
   )
-  Gtk.selection_clear_targets(owner, SELECTION)
-  for (const [info, { target }] of offered.entries()) Gtk.selection_add_target(owner, SELECTION, atom(target), info)
   const changed = new Promise<void>((resolve) => changeWaiters.add(resolve))
-  if (!Gtk.selection_owner_set(owner, SELECTION, serverTime())) throw new Error('The clipboard could not be taken')
-  return changed.then(() => {
-    // The program reads back what it writes; what we own needs no way through the X server.
-    const targets = offered.map(({ target }) => target)
-    const isOurs = Gdk.selection_owner_get(SELECTION) === owner!.get_window()
-    if (isOurs) contents = { serial, targets, formats: advertisedFormats(targets), bytes: new Map(flavours) }
-    return serial
-  })
+  await takeClipboard(offers)
+  await changed
+  // The program reads back what it writes; what we own needs no way through the system.
+  const targets = offers.map(({ target }) => target)
+  if (owner!.isOwner) contents = { serial, targets, formats: advertisedFormats(targets), bytes: new Map(flavours) }
+  return serial
 }
 
 const MANAGER_MS = 300
 
-/** What we offer ends with this process: the desktop's clipboard manager may take it, else xclip keeps the text. */
+/** What we offer ends with this process: the desktop's clipboard manager may take it, else a tool keeps the text. */
 export function leaveClipboard(): Promise<void> {
-  const text = offered.find(({ target }) => target === 'UTF8_STRING')
-  if (!owner || offered.length === 0) return Promise.resolve()
+  const text = owner?.offered.find(({ target }) => target === 'UTF8_STRING')
+  if (!owner?.offered.length) return Promise.resolve()
+  if (hasLayers()) {
+    if (text) keepWith(['wl-copy', '--type', 'text/plain;charset=utf-8'], text.bytes)
+    return Promise.resolve()
+  }
+  const { widget } = owner
   return new Promise((resolve) => {
     const timer = setTimeout(() => finish(false), MANAGER_MS)
     const finish = (taken: boolean) => {
       clearTimeout(timer)
-      if (!taken && text) keepWithXclip(text.bytes)
+      if (!taken && text) keepWith(['xclip', '-selection', 'clipboard', '-t', 'UTF8_STRING'], text.bytes)
       resolve()
     }
-    owner!.connect('selection-received', (_widget, data) => finish(data.get_length() >= 0))
-    Gtk.selection_convert(owner!, atom('CLIPBOARD_MANAGER'), atom('SAVE_TARGETS'), serverTime())
+    widget.connect('selection-received', (_widget, data) => finish(data.get_length() >= 0))
+    Gtk.selection_convert(widget, atom('CLIPBOARD_MANAGER'), atom('SAVE_TARGETS'), serverTime())
   })
 }
 
-function keepWithXclip(text: Uint8Array): void {
+function keepWith(command: string[], text: Uint8Array): void {
   try {
     const { STDIN_PIPE, STDOUT_SILENCE, STDERR_SILENCE } = Gio.SubprocessFlags
-    const command = ['xclip', '-selection', 'clipboard', '-t', 'UTF8_STRING']
     const input = Gio.Subprocess.new(command, STDIN_PIPE | STDOUT_SILENCE | STDERR_SILENCE).get_stdin_pipe()!
     input.write_all(text, null)
     input.close(null)
   } catch {
-    // Without xclip the text is gone with us, as with any program.
+    // Without the tool the text is gone with us, as with any program.
   }
 }
 

@@ -1,3 +1,4 @@
+import Gdk from 'gi://Gdk?version=3.0'
 import GLib from 'gi://GLib?version=2.0'
 import Gtk from 'gi://Gtk?version=3.0'
 import WebKit2 from 'gi://WebKit2?version=4.1'
@@ -9,9 +10,10 @@ import { core, listen } from './core.ts'
 import { dialogOperations, watchNotices } from './dialogs.ts'
 import { dragOperations } from './drag.ts'
 import { keyboardOperations } from './keyboard.ts'
+import { findLayers } from './layers.ts'
 import { menuOperations } from './menus.ts'
 import { openPageContext } from './page-context.ts'
-import { look, systemPrefersDark, watchScreen } from './screen.ts'
+import { isWayland, look, systemPrefersDark, watchScreen } from './screen.ts'
 import { secretOperations } from './secrets.ts'
 import { releaseShortcuts, shortcutOperations, startShortcuts } from './shortcuts.ts'
 import { closeWindows, windowOfView, windowOperations } from './windows.ts'
@@ -37,6 +39,12 @@ async function start(wish: HelperStart): Promise<HelperFacts> {
   }
 }
 
+/** Where windows cannot be placed, Wayland's own X server lets them. */
+function useXServer(): void {
+  const server = Gdk.DisplayManager.get().open_display(GLib.getenv('DISPLAY') ?? ':0')
+  if (server) Gdk.DisplayManager.get().set_default_display(server)
+}
+
 let ending = false
 
 /** Keys, windows and clipboard go back to the user first: a new start may wait for them. */
@@ -51,6 +59,7 @@ async function end(): Promise<void> {
 
 if (!Gtk.init_check(null)[0]) exit(NO_DISPLAY)
 GLib.set_prgname('vellumate')
+if (isWayland() && !findLayers()) useXServer()
 
 core.serve({
   start,

@@ -1,12 +1,15 @@
 import Gdk from 'gi://Gdk?version=3.0'
 import GdkX11 from 'gi://GdkX11?version=3.0'
 import GLib from 'gi://GLib?version=2.0'
+import GObject from 'gi://GObject?version=2.0'
 import Gtk from 'gi://Gtk?version=3.0'
 import type { Bounds, Display, ScreenLook } from '../../screen.ts'
 import { callBus, hearBus } from './bus.ts'
 import { core } from './core.ts'
 
 const display = () => Gdk.Display.get_default()!
+/** Whether our windows are Wayland's own; through its X server they are not. */
+export const isWayland = () => GObject.type_name_from_instance(display() as never) === 'GdkWaylandDisplay'
 
 /** How many of GTK's units one point of a page has: the web view enlarges pages with the system's font size. */
 function pointSize(): number {
@@ -48,8 +51,9 @@ export function look(): ScreenLook {
 
 let clock: Gdk.Window | undefined
 
-/** The X server's time: window managers let only the newest wish for the focus through. */
+/** Of an X server its time: window managers let only the newest wish for the focus through. */
 export function serverTime(): number {
+  if (isWayland()) return Gdk.CURRENT_TIME
   if (!clock) {
     const widget = new Gtk.Invisible()
     // Without this event the time never arrives.

@@ -5,7 +5,7 @@ import type { HelperOperations } from '../protocol.ts'
 import type { Served } from '../wire.ts'
 import { core } from './core.ts'
 import { grabText, keymap } from './keys.ts'
-import { look } from './screen.ts'
+import { isWayland, look } from './screen.ts'
 
 /** The texts that the keyboard is grabbed by, for each accelerator held. */
 const held = new Map<string, string>()
@@ -14,6 +14,7 @@ const held = new Map<string, string>()
 const LAYOUT_SETTLES_MS = 200
 
 export function startShortcuts(): void {
+  if (isWayland()) return
   Keybinder.init()
   // Our texts already name keys as they stand on the keyboard.
   Keybinder.set_use_cooked_accelerators(false)
@@ -29,7 +30,7 @@ export function startShortcuts(): void {
 }
 
 function textFor(accelerator: string): string | undefined {
-  const combination = parseAccelerator(accelerator, false)
+  const combination = isWayland() ? undefined : parseAccelerator(accelerator, false)
   return combination && grabText(combination)
 }
 

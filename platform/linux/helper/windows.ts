@@ -10,6 +10,7 @@ import type { HelperOperations } from '../protocol.ts'
 import type { Served } from '../wire.ts'
 import { core } from './core.ts'
 import { matches } from './keys.ts'
+import { hasLayers, Layer } from './layers.ts'
 import { setRules } from './page-context.ts'
 import { Page } from './page.ts'
 import { boundsInPoints, fromPoints, pointerState, serverTime } from './screen.ts'
@@ -31,6 +32,7 @@ export function colour(text: string): Gdk.RGBA {
 class HelperWindow {
   readonly frame = new Gtk.Window({ type: Gtk.WindowType.TOPLEVEL })
   readonly page: Page
+  readonly #layer: Layer | undefined
   readonly #keys = new Map<string, Accelerator>()
   #bounds: Bounds = { x: 0, y: 0, width: 0, height: 0 }
   #focusedBefore: Gdk.Window | null = null
@@ -55,10 +57,12 @@ class HelperWindow {
         linkRefused: (url) => tell('window.link-refused', id, url),
         popup: openPopup,
       })
+    if (kind === 'overlay' && hasLayers()) this.#layer = new Layer(this.frame)
     this.frame.add(this.page.view)
     this.page.view.show()
     this.frame.connect('key-press-event', (_frame, event) => this.#pressed(event as unknown as Gdk.Event))
-    this.frame.connect('configure-event', () => this.#tellBounds())
+    // Wayland tells no program where its windows are.
+    if (!this.#layer) this.frame.connect('configure-event', () => this.#tellBounds())
     this.frame.connect('destroy', () => {
       windows.delete(id)
       tell('window.closed', id)
@@ -96,6 +100,7 @@ class HelperWindow {
     this.#following = false
     const [x, y] = [fromPoints(bounds.x), fromPoints(bounds.y)]
     const [width, height] = [fromPoints(bounds.width), fromPoints(bounds.height)]
+    if (this.#layer) return this.#layer.place({ x, y, width, height })
     this.frame.resize(width, height)
     this.frame.move(x, y)
     // GTK forgets where the window manager last put a hidden window, and may not move it before it is shown.
@@ -116,6 +121,8 @@ class HelperWindow {
   }
 
   yieldFocus(): void {
+    // Most Wayland desktops give it back only when the window is gone, which then cannot slide out.
+    if (this.#layer) return this.frame.hide()
     const active = Gdk.Screen.get_default()!.get_active_window()
     const before = this.#focusedBefore
     this.#focusedBefore = null
@@ -138,6 +145,7 @@ class HelperWindow {
    */
   setAlwaysOnTop(on: boolean): void {
     const hint = on ? Gdk.WindowTypeHint.UTILITY : Gdk.WindowTypeHint.NORMAL
+    if (this.#layer) return
     this.frame.set_keep_above(on)
     if (this.kind !== 'overlay') return
     if (this.frame.get_type_hint() === hint) return
@@ -149,7 +157,7 @@ class HelperWindow {
 
   /** Follows the pointer until the button is up: window managers move no window without a frame. */
   beginMove(): void {
-    if (this.#following) return
+    if (this.#following || this.#layer) return
     this.#following = true
     const start = pointerState()
     const [x, y] = this.frame.get_position()

@@ -1,0 +1,54 @@
+import Gdk from 'gi://Gdk?version=3.0'
+import Gtk from 'gi://Gtk?version=3.0'
+
+/** One format of what we offer, by the system's name for it. */
+export interface Offer {
+  target: string
+  bytes: Uint8Array
+}
+
+/** Hears of copies and reads them, in the way that this kind of desktop has for it. */
+export interface CopyReader {
+  watch(changed: () => void): void
+  /** The names of all formats; empty when the owner is silent. */
+  targets(): Promise<string[]>
+  read(target: string): Promise<Uint8Array | undefined>
+}
+
+/** An owner that does not answer is given up. */
+export const OWNER_SILENT_MS = 2000
+
+export const atom = (name: string) => Gdk.Atom.intern(name, false)
+export const CLIPBOARD = atom('CLIPBOARD')
+
+/** Puts contents on the clipboard and hands them out while nobody else has copied. */
+export class ClipboardOwner {
+  /** In the order of the numbers that GTK asks by. */
+  offered: readonly Offer[] = []
+
+  constructor(readonly widget: Gtk.Widget) {
+    widget.connect('selection-get', (_widget, data, info) => {
+      const offer = this.offered[info]
+      if (!offer) return
+      if (offer.target === 'STRING' || offer.target === 'TEXT') data.set_text(new TextDecoder().decode(offer.bytes), -1)
+      else data.set(atom(offer.target), 8, offer.bytes)
+    })
+    widget.connect('selection-clear-event', () => {
+      this.offered = []
+      return false
+    })
+  }
+
+  get isOwner(): boolean {
+    return Gdk.selection_owner_get_for_display(this.widget.get_display(), CLIPBOARD) === this.widget.get_window()
+  }
+
+  own(offers: readonly Offer[], time: number): void {
+    this.offered = offers
+    Gtk.selection_clear_targets(this.widget, CLIPBOARD)
+    // All at once: some desktops take each call for a copy of its own.
+    const entries = offers.map(({ target }, info) => Gtk.TargetEntry.new(target, 0, info))
+    Gtk.selection_add_targets(this.widget, CLIPBOARD, entries)
+    if (!Gtk.selection_owner_set(this.widget, CLIPBOARD, time)) throw new Error('The clipboard could not be taken')
+  }
+}

@@ -1,0 +1,88 @@
+import Gio from 'gi://Gio?version=2.0'
+import GLib from 'gi://GLib?version=2.0'
+import Gtk from 'gi://Gtk?version=3.0'
+import { tidyUp } from './core.ts'
+import { layOver } from './layers.ts'
+import { type CopyReader, OWNER_SILENT_MS } from './selection.ts'
+
+Gio._promisify(Gio.Subprocess.prototype, 'communicate_async')
+Gio._promisify(Gio.DataInputStream.prototype, 'read_line_async', 'read_line_finish_utf8')
+
+const { STDIN_PIPE, STDOUT_PIPE, STDERR_SILENCE } = Gio.SubprocessFlags
+
+async function wlPaste(...args: string[]): Promise<Uint8Array | undefined> {
+  const tool = Gio.Subprocess.new(['wl-paste', '--no-newline', ...args], STDOUT_PIPE | STDERR_SILENCE)
+  const timer = setTimeout(() => tool.force_exit(), OWNER_SILENT_MS)
+  const [output] = (await tool.communicate_async(null, null)) as unknown as [GLib.Bytes | null]
+  clearTimeout(timer)
+  const bytes = output?.toArray()
+  tidyUp(bytes?.length ?? 0)
+  return tool.get_successful() ? bytes : undefined
+}
+
+/** Prints a line for each copy; goes with the helper, also when that is killed and its end of the input closes. */
+const WATCH = `wl-paste --watch echo &
+exec >/dev/null; read -r end; kill 0`
+
+/** Reads copies of all programs without having the focus, which GTK cannot. */
+export class WaylandCopyReader implements CopyReader {
+  #watcher: Gio.Subprocess | undefined
+
+  watch(changed: () => void): void {
+    this.#watcher = Gio.Subprocess.new(['setsid', 'sh', '-c', WATCH], STDIN_PIPE | STDOUT_PIPE | STDERR_SILENCE)
+    void this.#follow(new Gio.DataInputStream({ base_stream: this.#watcher.get_stdout_pipe()! }), changed)
+  }
+
+  async #follow(lines: Gio.DataInputStream, changed: () => void): Promise<void> {
+    for (;;) {
+      const [line] = (await lines.read_line_async(GLib.PRIORITY_DEFAULT, null)) as unknown as [string | null, number]
+      if (line === null) return
+      changed()
+    }
+  }
+
+  async targets(): Promise<string[]> {
+    const list = await wlPaste('--list-types')
+    return list ? new TextDecoder().decode(list).split('\n').filter(Boolean) : []
+  }
+
+  read(target: string): Promise<Uint8Array | undefined> {
+    return wlPaste('--type', target)
+  }
+}
+
+const FOCUS_LIMIT_MS = 500
+
+/** Only the program with the keyboard may put something on the clipboard: this window has it for a moment. */
+export class FocusWindow {
+  readonly frame = new Gtk.Window({ app_paintable: true })
+  #focused = () => {}
+
+  constructor() {
+    layOver(this.frame)
+    const seeThrough = this.frame.get_screen().get_rgba_visual()
+    if (seeThrough) this.frame.set_visual(seeThrough)
+    this.frame.set_size_request(1, 1)
+    this.frame.connect('focus-in-event', () => {
+      this.#focused()
+      return false
+    })
+  }
+
+  /** Runs the work with the keyboard; without it when the desktop does not lend it. */
+  async withKeyboard(work: () => void): Promise<void> {
+    await new Promise<void>((resolve) => {
+      const timer = setTimeout(resolve, FOCUS_LIMIT_MS)
+      this.#focused = () => {
+        clearTimeout(timer)
+        resolve()
+      }
+      this.frame.show()
+    })
+    try {
+      work()
+    } finally {
+      this.frame.hide()
+    }
+  }
+}

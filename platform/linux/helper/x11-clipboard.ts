@@ -1,0 +1,40 @@
+import type Gdk from 'gi://Gdk?version=3.0'
+import Gtk from 'gi://Gtk?version=3.0'
+import { tidyUp } from './core.ts'
+import { atom, CLIPBOARD, type CopyReader, OWNER_SILENT_MS } from './selection.ts'
+
+const nameOf = (target: Gdk.Atom | string) => (typeof target === 'string' ? target : target.name())
+
+export class X11CopyReader implements CopyReader {
+  readonly #clipboard = Gtk.Clipboard.get(CLIPBOARD)
+
+  watch(changed: () => void): void {
+    this.#clipboard.connect('owner-change', changed)
+  }
+
+  #ask<Answer>(target: string, read: (data: Gtk.SelectionData) => Answer): Promise<Answer | undefined> {
+    return new Promise((resolve) => {
+      const timer = setTimeout(() => resolve(undefined), OWNER_SILENT_MS)
+      this.#clipboard.request_contents(atom(target), (_clipboard, data) => {
+        clearTimeout(timer)
+        tidyUp(Math.max(0, data.get_length()))
+        resolve(data.get_length() < 0 ? undefined : read(data))
+      })
+    })
+  }
+
+  async targets(): Promise<string[]> {
+    const targets = await this.#ask('TARGETS', (data) => {
+      const [found, atoms] = data.get_targets()
+      return found ? (atoms as unknown as (Gdk.Atom | string)[]).map((one) => nameOf(one) ?? '') : []
+    })
+    return targets ?? []
+  }
+
+  read(target: string): Promise<Uint8Array | undefined> {
+    return this.#ask(target, (data) =>
+      // Older text is in the X server's own encodings, which GTK knows.
+      target === 'STRING' || target === 'TEXT' ? new TextEncoder().encode(data.get_text() ?? '') : data.get_data(),
+    )
+  }
+}
