@@ -40,7 +40,7 @@ async function start(wish: HelperStart): Promise<HelperFacts> {
 }
 
 /** Where windows cannot be placed, Wayland's own X server lets them. */
-function useXServer(): void {
+function switchToXServer(): void {
   const server = Gdk.DisplayManager.get().open_display(GLib.getenv('DISPLAY') ?? ':0')
   if (server) Gdk.DisplayManager.get().set_default_display(server)
 }
@@ -59,7 +59,7 @@ async function end(): Promise<void> {
 
 if (!Gtk.init_check(null)[0]) exit(NO_DISPLAY)
 GLib.set_prgname('vellumate')
-if (isWayland() && !findLayers()) useXServer()
+if (isWayland() && !findLayers()) switchToXServer()
 
 core.serve({
   start,
