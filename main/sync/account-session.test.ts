@@ -196,6 +196,14 @@ describe('the next run', () => {
     expect(steps).toContain('enable')
   })
 
+  it('takes over a profile that changed elsewhere, and leaves sync alone', async () => {
+    cloud.accounts.find(EMAIL)!.displayName = 'Ada L.'
+    const { session, state, steps } = await run()
+    await session.restoreAccount()
+    await vi.waitFor(() => expect(state().displayName).toBe('Ada L.'))
+    expect(steps.filter((step) => step === 'enable')).toHaveLength(1)
+  })
+
   it('asks to sign in again, with the reason, once the password was changed elsewhere', async () => {
     const { session, state, steps } = await run()
     await session.restoreAccount()

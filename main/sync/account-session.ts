@@ -20,6 +20,14 @@ import { shownText } from './sync-errors.ts'
 
 type SessionContext = Pick<SyncContext, 'secrets' | 'published' | 'encryption' | 'engine' | 'callbacks'>
 
+const profileOf = ({ uid: userId, email, photoURL, displayName, hasPassword: hasPasswordAuth }: CloudUser) => ({
+  userId,
+  email,
+  photoURL,
+  displayName,
+  hasPasswordAuth,
+})
+
 const BACKEND = { configuration: FIREBASE_CONFIG, standIn: CLOUD_STAND_IN }
 
 /** Signs in and out, and keeps the account signed in over restarts, sleep and lapsed tokens. */
@@ -109,6 +117,10 @@ export function createAccountSession(context: SessionContext, { configuration, s
   }
 
   function onAuthChange(next: CloudUser | null): void {
+    if (next && next.uid === user?.uid) {
+      user = next
+      return published.emitState(profileOf(next))
+    }
     authChanges++
     const kept = stored.getStoredAuth()
     const isLapsed = !next && !!kept?.refreshToken
@@ -119,8 +131,7 @@ export function createAccountSession(context: SessionContext, { configuration, s
     user = next
     stopWatching()
     if (next) {
-      const { uid: userId, email, photoURL, displayName, hasPassword: hasPasswordAuth } = next
-      published.emitState({ userId, email, photoURL, displayName, hasPasswordAuth, status: 'synced', error: null })
+      published.emitState({ ...profileOf(next), status: 'synced', error: null })
       scheduleAuthRefresh(authRefreshDelay())
       resume(next)
       return
