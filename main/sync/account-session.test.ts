@@ -196,6 +196,16 @@ describe('the next run', () => {
     expect(steps).toContain('enable')
   })
 
+  it('goes on with new tokens when the old ones have expired', async () => {
+    const { session } = await run()
+    const { documents } = (await session.restoreAccount())!
+    const path = `users/${session.user!.uid}/x/y`
+    await documents.merge(path, { a: 1 })
+    cloud.accounts.expireTokens()
+    await documents.merge(path, { a: 2 })
+    expect((await documents.read(path))!.fields).toEqual({ a: 2 })
+  })
+
   it('takes over a profile that changed elsewhere, and leaves sync alone', async () => {
     cloud.accounts.find(EMAIL)!.displayName = 'Ada L.'
     const { session, state, steps } = await run()

@@ -37,6 +37,8 @@ export class Accounts {
   readonly #refreshTokens = new Map<string, string>()
   /** How long ID tokens live, in seconds. */
   tokenLifetime = 3600
+  /** ID tokens of earlier series are no longer taken. */
+  #series = 1
 
   find(email: string): Account | undefined {
     return [...this.#accounts.values()].find((account) => account.email === email.toLowerCase())
@@ -45,8 +47,13 @@ export class Accounts {
   /** The account that a request speaks for; null without a valid token. */
   holder(authorization: string | undefined): Account | null {
     const claims = readClaims(authorization?.replace(/^(Bearer|Firebase) /, '') ?? '')
-    if (typeof claims.exp !== 'number' || claims.exp * 1000 <= Date.now()) return null
+    if (claims.series !== this.#series || Number(claims.exp) * 1000 <= Date.now()) return null
     return this.#accounts.get(String(claims.user_id)) ?? null
+  }
+
+  /** Every ID token so far is worth nothing from now on; programs get new ones with their refresh tokens. */
+  expireTokens(): void {
+    this.#series++
   }
 
   /** Ends every session of the account: its refresh tokens are worth nothing from now on. */
@@ -142,7 +149,15 @@ export class Accounts {
     const { uid, email } = account
     // Two tokens of one second must differ, or the client takes the second for no news.
     const jti = randomBytes(4).toString('hex')
-    const idToken = makeToken({ user_id: uid, sub: uid, email, iat, exp: iat + this.tokenLifetime, jti })
+    const idToken = makeToken({
+      user_id: uid,
+      sub: uid,
+      email,
+      iat,
+      exp: iat + this.tokenLifetime,
+      jti,
+      series: this.#series,
+    })
     return { idToken, refreshToken, expiresIn: String(this.tokenLifetime), localId: uid, email }
   }
 }

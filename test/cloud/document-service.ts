@@ -141,6 +141,8 @@ function listen(call: ServerDuplexStream<ListenRequest, unknown>, documents: Doc
       targets.set(id, { target, known: new Set(found.map(({ name }) => name)) })
     } catch (error) {
       const { code, details: message } = asStatus(error)
+      // Not one listener is refused then, but all of them: the client comes back with a new token.
+      if (code === status.UNAUTHENTICATED) return void call.emit('error', { code, details: message })
       change('REMOVE', id, { cause: { code, message } })
     }
   }
