@@ -17,6 +17,9 @@ it('lets one of two devices answer, whichever is first, and both decline', async
   const second = await account.locked()
   await second.encryption.unlockE2ee(recoveryCode)
   await second.becomes('unlocked', { enabled: true })
+  // Its own request has to be gone from everywhere.
+  await until(() => expect(account.cloud.in('users/ann/deviceRequests')).toEqual([]))
+  await until(() => expect(device.state().pendingDeviceApprovals).toEqual([]))
   const asking = await account.locked()
   const { id } = await approvalAt(device, 'review')
   await approvalAt(second, 'review')
