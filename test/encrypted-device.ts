@@ -1,11 +1,7 @@
-import { join } from 'node:path'
 import { expect } from 'vitest'
-import { AssetStore } from '../main/capture/files/asset-store.ts'
 import { clearBackfill } from '../main/core/sync-progress.ts'
 import { createEncryption } from '../main/crypto/create-encryption.ts'
 import type { Encryption } from '../main/crypto/encryption.ts'
-import { createFileSync } from '../main/sync/files/create-file-sync.ts'
-import { appFolders } from '../platform/folders.ts'
 import { MemoryCloud } from './memory-cloud.ts'
 import { syncingDevice, until } from './syncing-device.ts'
 
@@ -25,13 +21,7 @@ export function encryptedDevice(cloud: MemoryCloud) {
   ) as unknown as Encryption
   Object.assign(context.encryption, encryption)
   Object.assign(context.held, { key: null, keyId: '', owner: 'ann' })
-  const { data } = on(appFolders)
-  const assets = new AssetStore({
-    rootDir: join(data, 'vellumate-assets'),
-    materializedRootDir: join(data, 'vellumate-files'),
-  })
   Object.assign(context, {
-    assets,
     engine: {
       enable: device.enable,
       disable: device.disable,
@@ -39,7 +29,6 @@ export function encryptedDevice(cloud: MemoryCloud) {
       clearCloudHistory: () => on(() => context.historyClear.clearCloudHistory()),
       resetBackfill: () => on(clearBackfill),
     },
-    files: on(() => createFileSync(context)),
   })
   return {
     ...device,

@@ -83,9 +83,9 @@ export function signedIn({ sync }: Pick<CryptoContext, 'sync'>): SignedIn | null
   return cloud && user ? { userId: user.uid, user, documents: cloud.documents } : null
 }
 
-/** Starts the cloud first where that is needed. */
+/** Starts the cloud first where that is needed and an account is kept here. */
 export async function ensureSignedIn(context: Pick<CryptoContext, 'sync'>): Promise<SignedIn | null> {
-  await context.sync.session.ensureFirebase()
+  await context.sync.session.restoreAccount()
   return signedIn(context)
 }
 
