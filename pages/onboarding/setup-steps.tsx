@@ -58,18 +58,20 @@ const RECOMMENDED: Partial<AppSettings> = {
   fastScreenshotCapture: true,
 }
 
-/** Changes take effect at once; a failed one leaves the control as it was. */
-async function apply(patch: Partial<AppSettings>) {
-  await follow(core().settings.update(patch))
-}
-
-async function follow(answer: Promise<AppSettings>) {
+/** Changes take effect at once; a failed one leaves the control as it was. A preview changes nothing. */
+async function change(request: () => Promise<AppSettings>) {
+  const { onboardingPreview, setSettings } = useAppStore.getState()
+  if (onboardingPreview) return
   try {
-    useAppStore.getState().setSettings(await answer)
+    setSettings(await request())
   } catch (error) {
     console.warn('[onboarding] a setting could not be stored', error)
   }
 }
+
+const apply = (patch: Partial<AppSettings>) => change(() => core().settings.update(patch))
+
+const launchAtLogin = (on: boolean) => change(() => core().startup.set(on))
 
 export function CaptureModeStep() {
   const mode = useAppStore((state) => state.settings?.captureMode ?? 'automatic')
@@ -106,11 +108,13 @@ interface SwitchRowProps extends Omit<PrefRowProps, 'children'> {
 
 function SwitchRow({ setting, name, ...rest }: SwitchRowProps) {
   const isOn = useAppStore((state) => state.settings?.[setting] ?? false)
-  const change = (on: boolean) =>
-    setting === 'runOnStartup' ? follow(core().startup.set(on)) : apply({ [setting]: on })
   return (
     <PrefRow {...rest}>
-      <Switch label={name} checked={isOn} onChange={(on) => void change(on)} />
+      <Switch
+        label={name}
+        checked={isOn}
+        onChange={(on) => void (setting === 'runOnStartup' ? launchAtLogin(on) : apply({ [setting]: on }))}
+      />
     </PrefRow>
   )
 }
@@ -120,6 +124,7 @@ function useShortcutChoice() {
   const [isTrying, setTrying] = useState(false)
   const [hasFailed, setFailed] = useState(false)
   async function pick(accelerator: string) {
+    if (useAppStore.getState().onboardingPreview) return
     setTrying(true)
     setFailed(false)
     const works = await core()
@@ -216,7 +221,7 @@ export function SetupPrefs() {
   if (!settings) return null
 
   function applyRecommended() {
-    void follow(core().startup.set(true))
+    void launchAtLogin(true)
     void apply(RECOMMENDED)
     void shortcut.pick(SHORTCUT_PRESETS[0]!)
   }

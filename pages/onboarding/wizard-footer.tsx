@@ -48,7 +48,7 @@ export function WizardFooter(props: FooterProps) {
       )}
       <span className="wizard-hint">{hintFor(step, canContinue)}</span>
       {skip && (
-        <Button variant="secondary" onClick={onSkip}>
+        <Button variant="secondary" data-continue={primary ? undefined : ''} onClick={onSkip}>
           {isPreview && step === 'everywhere' ? 'Skip login' : skip}
         </Button>
       )}

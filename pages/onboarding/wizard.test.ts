@@ -153,11 +153,21 @@ test('a preview changes nothing, and ends at once for an account that is no admi
   await page.locator('.clip-card').first().waitFor()
   await expect.poll(() => core.callsOf('overlay:restoreBounds')).toHaveLength(1)
 
+  await push('app:runPreview', { kind: 'onboarding', track: 'first', stepId: 'setup_prefs' })
+  await page.getByRole('switch', { name: 'Blur sensitive clips' }).click()
+  await press('Use recommended settings')
   await push('app:runPreview', { kind: 'onboarding', track: 'sync', stepId: 'prime_value' })
   await isAt('prime_value')
   await push('sync:state', { ...admin, isAdmin: false })
   await page.locator('.clip-card').first().waitFor()
-  for (const channel of ['analytics:track', 'onboarding:save', 'settings:update', 'sync:getGoogleTokens'])
+  for (const channel of [
+    'analytics:track',
+    'onboarding:save',
+    'settings:update',
+    'startup:set',
+    'shortcuts:try',
+    'sync:getGoogleTokens',
+  ])
     expect(core.callsOf(channel)).toEqual([])
   await close()
 })

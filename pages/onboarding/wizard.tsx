@@ -127,6 +127,7 @@ function StepProgress({ index, count }: { index: number; count: number }) {
 function StepPanel({ label, isLeaving, children }: { label: string; isLeaving: boolean; children: ReactNode }) {
   const root = useRef<HTMLDivElement>(null)
   useEffect(() => {
+    if (isLayerOpen()) return
     const wanted = root.current?.querySelector<HTMLElement>('[data-autofocus]')
     ;(wanted ?? document.querySelector<HTMLElement>('[data-continue]'))?.focus({ preventScroll: true })
   }, [])

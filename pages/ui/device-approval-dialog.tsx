@@ -19,6 +19,10 @@ const isShown = ({ approval }: DeviceApproval) =>
 
 type Act = (action: () => Promise<IpcResult>) => void
 
+/** Desktop devices have their system in their names already. */
+const withPlatform = ({ deviceName, platform }: DeviceApproval) =>
+  deviceName.endsWith(`(${platform})`) ? deviceName : `${deviceName} (${platform})`
+
 interface Screen {
   title: string
   text: string
@@ -68,8 +72,8 @@ const floodScreen = (requests: readonly DeviceApproval[], { act, isBusy }: Scree
   text: `${requests.length} requests want the key that decrypts your synced clipboard. That's more than you would make yourself, so none can be approved. Decline them all, then add your device again, one at a time.`,
   children: (
     <ul className="approval-devices">
-      {requests.map(({ id, deviceName, platform }) => (
-        <li key={id}>{`${deviceName} (${platform})`}</li>
+      {requests.map((request) => (
+        <li key={request.id}>{withPlatform(request)}</li>
       ))}
     </ul>
   ),
@@ -81,12 +85,12 @@ const floodScreen = (requests: readonly DeviceApproval[], { act, isBusy }: Scree
 })
 
 function requestScreen(request: DeviceApproval, pin: () => void, { act, isBusy }: ScreenProps): Screen {
-  const { id, deviceName: name, platform, approval, code } = request
+  const { id, deviceName: name, approval, code } = request
   const { reviewDevice, approveDevice, denyDevice } = core().e2ee
   const texts: Partial<Record<DeviceApproval['approval'], string>> = {
-    review: `${name} (${platform}) is asking for the key that decrypts your synced clipboard. If you are signing in on that device right now, tap Review to see a code to compare. Otherwise decline.`,
+    review: `${withPlatform(request)} is asking for the key that decrypts your synced clipboard. If you are signing in on that device right now, tap Review to see a code to compare. Otherwise decline.`,
     waiting: `Waiting for ${name} to show its code…`,
-    ready: `Only allow it if ${name} (${platform}) shows exactly this code:`,
+    ready: `Only allow it if ${withPlatform(request)} shows exactly this code:`,
   }
   return {
     title: approval === 'ready' ? `Allow “${name}”?` : `“${name}” wants access`,

@@ -90,7 +90,11 @@ export function useLayer({ open: isOpen, onClose, root, opener, trapsFocus }: La
       close(layer)
       const focused = document.activeElement
       const focusIsLost = !focused || focused === document.body || element?.contains(focused)
-      if (focusIsLost && before instanceof HTMLElement && before.isConnected) before.focus({ preventScroll: true })
+      if (!focusIsLost) return
+      const isThere = before instanceof HTMLElement && before !== document.body && before.isConnected
+      // The screen below may have changed meanwhile: then to what it wants to have the focus.
+      const next = isThere ? before : document.querySelector<HTMLElement>('[data-autofocus]')
+      next?.focus({ preventScroll: true })
     }
   }, [isOpen, root, opener, trapsFocus])
 }
