@@ -1,5 +1,5 @@
-import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
 import Database from 'better-sqlite3'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { ClipboardDatabase } from '../library/clipboard-database.ts'
@@ -49,6 +49,12 @@ it('takes the history out and in again, and the shelf sees it', async () => {
 
 it('puts a backup in the place of the library and starts anew', async () => {
   core.library.upsertItem(textClip('from then'))
+  const { id } = core.library.upsertItem({ type: 'image', content: PIXEL, title: 'Shot' })
+  core.library.offloadImageToDisk(id)
+  const picture = core.library.getItem(id)!.metadata.imagePath!
+  const kept = at('vellumate-assets/clip/asset/large.bin')
+  mkdirSync(dirname(kept), { recursive: true })
+  writeFileSync(kept, Buffer.alloc(5_000_000, 'kept'))
   core.desktop.dialogs.answers.push(at('vellumate.db'))
   await expect(core.ask('data:backup')).rejects.toThrow('This is the library itself')
   core.desktop.dialogs.answers.push(at('backup.db'), at('backup.db'))
@@ -60,17 +66,21 @@ it('puts a backup in the place of the library and starts anew', async () => {
     BEGIN UPDATE clipboard_items SET content = 'another account number' WHERE id = new.id; END`)
   backup.close()
   core.library.upsertItem(textClip('from now'))
+  for (const file of [picture, kept]) rmSync(file)
 
   await expect(core.ask('data:restore')).rejects.toThrow('The program has ended with code 0')
   expect(core.desktop.calls.of('app.relaunch')).toHaveLength(1)
   const restored = new ClipboardDatabase()
   restored.upsertItem(textClip('my account number'))
   expect(restored.search({ query: 'account' })).toMatchObject([{ content: 'my account number' }])
-  expect(restored.getAllItems().map(({ content }) => content)).toEqual(['my account number', 'from then'])
+  expect(restored.getAllItems().map(({ title }) => title)).toEqual(['my account number', 'Shot', 'from then'])
+  expect(restored.getItem(id)!.content).toBe(PIXEL)
+  expect(readFileSync(kept).equals(Buffer.alloc(5_000_000, 'kept'))).toBe(true)
+  expect(statSync(at('vellumate.db')).size).toBeLessThan(1_000_000)
   restored.close()
   const [aside] = readdirSync(core.home).filter((name) => /^vellumate\.db\.replaced-.*Z$/.test(name))
   const old = new ClipboardDatabase(at(aside!))
-  expect(old.countActiveItems()).toBe(2)
+  expect(old.countActiveItems()).toBe(3)
   old.close()
 })
 

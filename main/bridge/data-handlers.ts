@@ -61,7 +61,7 @@ export function dataHandlers({ desktop, library, monitor, events, tray, embeddin
       if (!path) return null
       // A copy put there would cut the open library off from its file.
       if (resolve(path) === resolve(libraryPath())) throw new Error('This is the library itself. Choose another file.')
-      await library.backup(path)
+      await library.backup(path, { withFiles: true })
       return path
     },
     'data:restore': async (asking) => {
@@ -75,7 +75,7 @@ export function dataHandlers({ desktop, library, monitor, events, tray, embeddin
       monitor.stop()
       library.close()
       try {
-        replaceLibrary(copy, path)
+        replaceLibrary(copy, path, appFolders().data)
       } catch (error) {
         const reason = messageOf(error, 'The file could not be put in place.')
         await dialogs.errorBox('Restore failed', `Vellumate starts anew with the library that you had.\n\n${reason}`)

@@ -12,6 +12,7 @@ import * as updates from './clips/clip-updates.ts'
 import { exactHash, hashOf, separatePictures } from './clips/picture-hashes.ts'
 import { prepareCopy } from './clips/prepared-copy.ts'
 import { findSamePicture } from './clips/same-picture.ts'
+import { filesOf } from './upkeep/library-files.ts'
 import { prepareRestore } from './upkeep/restore-library.ts'
 import { seedSystemCollections } from './collections/collection-seeds.ts'
 import * as collections from './collections/collections.ts'
@@ -233,9 +234,9 @@ export class ClipboardDatabase {
     this.prepareRows()
     return read
   }
-  /** Writes a complete copy of the open library to a file. */
-  backup(path: string) {
-    return workOnDatabase('copy', this.store.db.name, path)
+  /** Writes a complete copy of the open library to a file; for one that leaves this folder, with pictures and files. */
+  backup(path: string, { withFiles = false } = {}) {
+    return workOnDatabase('copy', this.store.db.name, path, withFiles ? filesOf(this.store) : undefined)
   }
 
   readonly prepareRestore = this.on(prepareRestore)

@@ -11,8 +11,10 @@ interface Tasks {
   emptyLog: void
   /** Stops the upkeep of the full-text index; the next start builds it anew. */
   forgetIndex: void
-  /** Copies the whole library into the file `target`, which is then there whole or not at all. */
+  /** Copies the whole library into the file `target`, which is then there whole or not at all; with the files, if told. */
   copy: void
+  /** Writes the files that such a copy holds into a folder, and takes them out of it. */
+  unpackFiles: void
   /** The same without the full-text index, which the next start makes anew. Fails when the rest is not whole. */
   copyWithoutIndex: void
 }
@@ -22,15 +24,27 @@ interface Reply {
   error?: { message: string; code?: string }
 }
 
+/** Files beside the library. */
+export interface LibraryFiles {
+  folder: string
+  /** The folders in it that count. */
+  names: readonly string[]
+  /** The library's own, which seals them too. */
+  key: Buffer
+}
+
 /** Does something that takes seconds with a large database file. Fails with the engine's error and its code. */
 export function workOnDatabase<Task extends keyof Tasks>(
   task: Task,
   path: string,
   target?: string,
+  files?: LibraryFiles,
 ): Promise<Tasks[Task]> {
   return new Promise((resolve, reject) => {
     // It lies beside this file in the sources, and beside the whole program once that is built.
-    const worker = new Worker(new URL('./database-worker.js', import.meta.url), { workerData: { task, path, target } })
+    const worker = new Worker(new URL('./database-worker.js', import.meta.url), {
+      workerData: { task, path, target, files },
+    })
     worker.once('message', ({ result, error }: Reply) => {
       if (error) reject(Object.assign(new Error(error.message), { code: error.code }))
       else resolve(result)

@@ -2,11 +2,12 @@
  * Works on a database file in a thread with a connection of its own: while it reads, the library stays open and
  * writable. Plain JavaScript, since the sources run it as it stands; `database-thread.ts` types its tasks.
  */
-import { renameSync, rmSync, writeFileSync } from 'node:fs'
+import { closeSync, fsyncSync, openSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { parentPort, workerData } from 'node:worker_threads'
 import Database from 'better-sqlite3'
+import { packFiles, unpackFiles } from './packed-files.js'
 
-const { task, path, target } = workerData
+const { task, path, target, files } = workerData
 
 /** Tasks that only read open the file so that they cannot write. */
 const READING = {
@@ -14,7 +15,7 @@ const READING = {
 
   quickCheck: (db) => db.pragma('quick_check').map((row) => row.quick_check),
 
-  copy: (db) => copyTo(db, () => {}),
+  copy: (db) => copyTo(db, (copy) => files && packFiles(copy, files)),
 
   // Dropping or emptying an index with a damaged page fails. Forgotten, its pages go as the file is written anew.
   copyWithoutIndex: (db) =>
@@ -44,6 +45,9 @@ async function copyTo(db, change) {
     } finally {
       copy.close()
     }
+    const file = openSync(unfinished, 'r')
+    fsyncSync(file)
+    closeSync(file)
     renameSync(unfinished, target)
   } finally {
     rmSync(unfinished, { force: true })
@@ -58,6 +62,8 @@ const WRITING = {
     db.pragma('busy_timeout = 0')
     db.pragma('wal_checkpoint(TRUNCATE)')
   },
+
+  unpackFiles: (db) => unpackFiles(db, files),
 
   forgetIndex: (db) =>
     void db.exec('DROP TRIGGER IF EXISTS items_ai; DROP TRIGGER IF EXISTS items_ad; DROP TRIGGER IF EXISTS items_au'),

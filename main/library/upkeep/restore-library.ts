@@ -1,4 +1,5 @@
-import { existsSync, renameSync, rmSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
 import { backfillMediaFlags } from '../clips/media-flags.ts'
 import { getRecentLightItems } from '../clips/clip-reads.ts'
 import { isEncrypted } from '../store/at-rest-cipher.ts'
@@ -6,6 +7,7 @@ import { COUNT_TRIGGERS } from '../store/clip-counts.ts'
 import { workOnDatabase } from '../store/database-thread.ts'
 import { INDEX_TRIGGERS } from '../store/full-text-index.ts'
 import { migrate } from '../store/schema.ts'
+import { filesOf } from './library-files.ts'
 import { Store } from '../store/store.ts'
 
 const SIDE_FILES = ['-wal', '-shm']
@@ -29,6 +31,9 @@ const REFUSALS: Record<string, string> = {
     'This backup was made on another computer and can only be opened there. To take its clips along, choose “Export” on that computer, and import the file here.',
 }
 const fault = (code: string) => Object.assign(new Error(code), { code })
+
+/** Where the files of a prepared copy wait, on the disk that they go to. */
+const filesFolder = (folder: string) => join(folder, 'restored-files')
 
 /** Opens the copy as the next start will, and reads some of it. */
 function tryOut({ folder, cipher }: Store, path: string): void {
@@ -59,13 +64,16 @@ const SAMPLE = 25
 export async function prepareRestore(store: Store, backup: string): Promise<string> {
   const copy = `${store.db.name}.restored`
   try {
+    rmSync(filesFolder(store.folder), { recursive: true, force: true })
     await workOnDatabase('copy', backup, copy)
     const findings = await workOnDatabase('quickCheck', copy)
     // The index is made from the clips, and the next start makes a damaged one anew.
     if (findings.some((finding) => finding !== 'ok' && !/fts5/i.test(finding))) throw fault('SQLITE_CORRUPT')
     tryOut(store, copy)
+    await workOnDatabase('unpackFiles', copy, undefined, filesOf(store, filesFolder(store.folder)))
     return copy
   } catch (error) {
+    rmSync(filesFolder(store.folder), { recursive: true, force: true })
     for (const left of [copy, `${copy}.part`, ...SIDE_FILES.map((suffix) => copy + suffix)])
       rmSync(left, { force: true })
     const { code = '', message } = error as { code?: string; message: string }
@@ -73,8 +81,24 @@ export async function prepareRestore(store: Store, backup: string): Promise<stri
   }
 }
 
-/** Puts a prepared copy in the place of the closed library, which is kept under another name; all or nothing. */
-export function replaceLibrary(copy: string, path: string): void {
+/** Moves what a folder holds to the same places in another one. */
+function moveInto(from: string, to: string): void {
+  if (!existsSync(from)) return
+  for (const entry of readdirSync(from, { withFileTypes: true })) {
+    const [source, target] = [join(from, entry.name), join(to, entry.name)]
+    if (!entry.isDirectory()) renameSync(source, target)
+    else {
+      mkdirSync(target, { recursive: true, mode: 0o700 })
+      moveInto(source, target)
+    }
+  }
+}
+
+/**
+ * Puts a prepared copy in the place of the closed library, which is kept under another name; all or nothing. `folder` is
+ * the data folder, where pictures and files go.
+ */
+export function replaceLibrary(copy: string, path: string, folder: string): void {
   const aside = `${path}.replaced-${new Date().toISOString().replace(/[:.]/g, '-')}`
   const moved: string[] = []
   try {
@@ -84,6 +108,8 @@ export function replaceLibrary(copy: string, path: string): void {
       moved.push(suffix)
     }
     renameSync(copy, path)
+    moveInto(filesFolder(folder), folder)
+    rmSync(filesFolder(folder), { recursive: true, force: true })
   } catch (error) {
     for (const suffix of moved) renameSync(aside + suffix, path + suffix)
     rmSync(copy, { force: true })
