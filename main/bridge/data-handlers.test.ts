@@ -5,7 +5,8 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { ClipboardDatabase } from '../library/clipboard-database.ts'
 import { libraryFolder, PIXEL, textClip } from '../../test/library-fixture.ts'
 import { startCore, type TestCore } from '../../test/handler-fixture.ts'
-import { parseLists } from './history-transfer.ts'
+import type { HistoryEntry } from '../library/upkeep/history-file.ts'
+import { readHistory } from './history-transfer.ts'
 
 let core: TestCore
 beforeEach(() => void (core = startCore()))
@@ -28,8 +29,13 @@ it('takes the history out and in again, and the shelf sees it', async () => {
   expect(statSync(at('out.json')).mode & 0o077).toBe(0)
   const written = JSON.parse(text.toString('utf8'))
   expect(written).toEqual({ ...exported, exportedAt: expect.any(Number) })
-  // As a history is read that is too long for one text.
-  expect(parseLists(text)).toEqual({ items: exported.items, collections: exported.collections })
+  // However the file falls into pieces.
+  for (const bytes of [1, 7, 100_000]) {
+    const entries: HistoryEntry[] = []
+    for await (const some of readHistory(at('out.json'), bytes)) entries.push(...some)
+    const of = (name: string) => entries.flatMap(({ list, entry }) => (list === name && entry ? [entry] : []))
+    expect([of('items'), of('collections')]).toEqual([exported.items, exported.collections])
+  }
 
   await core.library.clearHistoryKeepingPinned()
   core.library.deleteCollection(trip.id)
@@ -44,7 +50,7 @@ it('takes the history out and in again, and the shelf sees it', async () => {
   writeFileSync(at('broken.json'), text.subarray(0, -40))
   core.desktop.dialogs.answers.push(at('broken.json'))
   await expect(core.ask('data:import')).rejects.toThrow('This file is no Vellumate export.')
-  expect(() => parseLists(text.subarray(0, -40))).toThrow()
+  expect(core.library.countActiveItems()).toBe(2)
 })
 
 it('puts a backup in the place of the library and starts anew', async () => {

@@ -35,13 +35,13 @@ export function dataHandlers({ desktop, library, monitor, events, tray, embeddin
         asking,
       )
       if (!path) return null
-      await writeHistory(path, library.exportData())
+      await writeHistory(path, library.historyToWrite())
       return path
     },
     'data:import': async (asking) => {
       const path = await dialogs.openFile({ title: 'Import Clipboard History', filters: JSON_FILES }, asking)
       if (!path) return null
-      const read = library.importData(await readHistory(path))
+      const read = await library.importHistory(() => readHistory(path))
       const { historyRetentionDays: maxDays, historyRetentionCount: maxCount } = getSettings()
       // What was just brought back would go with the next copy.
       if ((await library.countRetentionCandidates({ maxDays, maxCount })) > 0) {

@@ -1,75 +1,108 @@
-/** The exported history as a file: with pictures it can outgrow the longest text that there can be. */
-import { createWriteStream } from 'node:fs'
-import { readFile } from 'node:fs/promises'
+/** The exported history as a file: with pictures it can outgrow the memory, so it is written and read bit by bit. */
+import { createReadStream, createWriteStream } from 'node:fs'
 import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import { makeWhole } from '../core/whole-files.ts'
-import type { ExportData } from '../library/upkeep/history-file.ts'
+import type { HistoryEntry, HistoryToWrite } from '../library/upkeep/history-file.ts'
 
-/** A little less than what fits into one text. */
-const MOST_AT_ONCE = 500_000_000
-
+const READ_BYTES = 4 * 1024 * 1024
 const QUOTE = 0x22
 const BACKSLASH = 0x5c
 
 const indented = (value: unknown, depth: number) =>
   JSON.stringify(value, null, 2).replaceAll('\n', `\n${' '.repeat(depth)}`)
 
-function* historyText({ items, collections, ...head }: ExportData): Generator<string> {
+function* historyText({ items, collections, ...head }: HistoryToWrite): Generator<string> {
   yield '{'
   for (const [name, value] of Object.entries(head)) yield `\n  ${JSON.stringify(name)}: ${indented(value, 2)},`
   yield '\n  "items": ['
-  for (const [place, item] of items.entries()) yield `${place > 0 ? ',' : ''}\n    ${indented(item, 4)}`
+  let isFirst = true
+  for (const item of items) {
+    yield `${isFirst ? '' : ','}\n    ${indented(item, 4)}`
+    isFirst = false
+  }
   yield `\n  ],\n  "collections": ${indented(collections, 2)}\n}\n`
 }
 
 /** The file is there whole or not at all, and for its user alone: it holds everything in the clear. */
-export async function writeHistory(path: string, data: ExportData): Promise<void> {
+export async function writeHistory(path: string, data: HistoryToWrite): Promise<void> {
   await makeWhole(path, (unfinished) =>
     pipeline(Readable.from(historyText(data)), createWriteStream(unfinished, { mode: 0o600 })),
   )
 }
 
-/** Where a JSON text that begins at a quote ends. */
-function endOfText(bytes: Buffer, start: number): number {
-  for (let end = bytes.indexOf(QUOTE, start + 1); end !== -1; end = bytes.indexOf(QUOTE, end + 1)) {
-    let escapes = 0
-    while (bytes[end - 1 - escapes] === BACKSLASH) escapes++
-    if (escapes % 2 === 0) return end
-  }
-  throw new SyntaxError('The file ends in the middle of a text')
-}
+/** Finds the entries of the lists within one JSON record, however the record is cut into pieces. */
+class EntryReader {
+  #depth = 0
+  #isInText = false
+  /** How many backslashes the last piece ended with. */
+  #escapes = 0
+  /** The last text directly in the record: the name of the list that follows it. */
+  #name: Buffer[] = []
+  #entry: Buffer[] | null = null
 
-/** The lists of records within one JSON record, read one entry at a time; everything else is passed over. */
-export function parseLists(bytes: Buffer): Record<string, unknown[]> {
-  const lists: Record<string, unknown[]> = {}
-  let name = ''
-  let depth = 0
-  let start = 0
-  for (let at = 0; at < bytes.length; at++) {
-    const mark = String.fromCharCode(bytes[at]!)
-    if (mark === '"') {
-      const end = endOfText(bytes, at)
-      if (depth === 1) name = bytes.toString('utf8', at + 1, end)
-      at = end
-    } else if (mark === '{' || mark === '[') {
-      depth++
-      if (depth === 2 && mark === '[') lists[name] = []
-      if (depth === 3) start = at
-    } else if (mark === '}' || mark === ']') {
-      if (depth === 3) lists[name]?.push(JSON.parse(bytes.toString('utf8', start, at + 1)))
-      depth--
+  read(piece: Buffer): HistoryEntry[] {
+    const entries: HistoryEntry[] = []
+    let start = 0
+    for (let at = 0; at < piece.length; at++) {
+      if (this.#isInText) {
+        at = this.#passText(piece, at)
+        continue
+      }
+      const mark = piece[at]
+      if (mark === QUOTE) {
+        this.#isInText = true
+        if (this.#depth === 1) this.#name = []
+      } else if (mark === 0x7b || mark === 0x5b) {
+        this.#depth++
+        if (this.#depth === 2 && mark === 0x5b) entries.push({ list: this.#list })
+        if (this.#depth === 3) {
+          this.#entry = []
+          start = at
+        }
+      } else if (mark === 0x7d || mark === 0x5d) {
+        if (this.#depth === 3 && this.#entry) {
+          const text = Buffer.concat([...this.#entry, piece.subarray(start, at + 1)]).toString('utf8')
+          entries.push({ list: this.#list, entry: JSON.parse(text) })
+          this.#entry = null
+        }
+        this.#depth--
+      }
     }
+    this.#entry?.push(Buffer.from(piece.subarray(start)))
+    return entries
   }
-  if (depth !== 0) throw new SyntaxError('The file ends too early')
-  return lists
+
+  end(): void {
+    if (this.#depth !== 0 || this.#isInText) throw new SyntaxError('The file ends too early')
+  }
+
+  get #list(): string {
+    return Buffer.concat(this.#name).toString('utf8')
+  }
+
+  /** Returns the place of the closing quote, or of the piece's last byte. */
+  #passText(piece: Buffer, from: number): number {
+    const quote = piece.indexOf(QUOTE, from)
+    const end = quote === -1 ? piece.length : quote
+    let escapes = 0
+    while (end - escapes > from && piece[end - escapes - 1] === BACKSLASH) escapes++
+    if (end - escapes === from) escapes += this.#escapes
+    if (this.#depth === 1) this.#name.push(Buffer.from(piece.subarray(from, end)))
+    this.#escapes = quote === -1 ? escapes : 0
+    // An escaped quote stands within the text.
+    if (quote !== -1 && escapes % 2 === 0) this.#isInText = false
+    return quote === -1 ? piece.length : quote
+  }
 }
 
-export async function readHistory(path: string): Promise<ExportData> {
-  const bytes = await readFile(path)
+export async function* readHistory(path: string, highWaterMark = READ_BYTES): AsyncGenerator<HistoryEntry[]> {
+  const reader = new EntryReader()
   try {
-    return (bytes.length < MOST_AT_ONCE ? JSON.parse(bytes.toString('utf8')) : parseLists(bytes)) as ExportData
+    for await (const piece of createReadStream(path, { highWaterMark })) yield reader.read(piece as Buffer)
+    reader.end()
   } catch (error) {
-    throw new Error('This file is no Vellumate export.', { cause: error })
+    if (error instanceof SyntaxError) throw new Error('This file is no Vellumate export.', { cause: error })
+    throw error
   }
 }

@@ -228,11 +228,17 @@ export class ClipboardDatabase {
 
   // The history as a file, and copies of the library
   readonly exportData = this.on(historyFile.exportData)
+  readonly historyToWrite = this.on(historyFile.historyToWrite)
   importData(data: historyFile.ExportData) {
-    const read = historyFile.importData(this.store, data)
+    return this.prepareImported(historyFile.importData(this.store, data))
+  }
+  async importHistory(read: () => AsyncIterable<historyFile.HistoryEntry[]>) {
+    return this.prepareImported(await historyFile.importHistory(this.store, read))
+  }
+  private prepareImported(count: number) {
     reopenRepair(this.store, 'provenance')
     this.prepareRows()
-    return read
+    return count
   }
   /** Writes a complete copy of the open library to a file; for one that leaves this folder, with pictures and files. */
   backup(path: string, { withFiles = false } = {}) {
