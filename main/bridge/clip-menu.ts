@@ -1,7 +1,7 @@
 import { cutText } from '../../packages/shared/cut-text.ts'
 import { existsSync } from 'node:fs'
 import type { ClipboardItem } from '../../packages/shared/clip.ts'
-import { isSharedClipItem } from '../../packages/shared/cloud-clips.ts'
+import { isSharedClipItem, memberOfGhost } from '../../packages/shared/cloud-clips.ts'
 import { isPreviewableMediaClip } from '../../packages/shared/clip-media.ts'
 import { safeExternalUrl } from '../../packages/shared/external-urls.ts'
 import { mapsSearchUrl } from '../../packages/shared/maps-links.ts'
@@ -213,6 +213,14 @@ export function createClipMenu(
 
   return async (asking, id, selectedIds = []) => {
     const clip = library.getItemsByIds([id])[0] ?? sharing.getItem(id)
+    if (!clip && memberOfGhost(id)) {
+      const remove = () => events.toWindow(asking, 'clipboard:menuAction', { action: 'delete', ids: [id], id })
+      await desktop.menus.popup(
+        [{ label: 'Remove from collection', pick: remove }],
+        overlay.getOverlayWindow() ?? undefined,
+      )
+      return true
+    }
     if (!clip) return false
     const ids = selectedIds.length > 1 && selectedIds.includes(id) ? selectedIds : [id]
     await desktop.menus.popup(menuOf(clip, ids, asking), overlay.getOverlayWindow() ?? undefined)

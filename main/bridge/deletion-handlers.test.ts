@@ -55,6 +55,14 @@ it('clears the history once for a preview, and only while it is fresh', async ()
   expect(await core.ask('clipboard:clear', late.token)).toMatchObject({ ok: false })
 })
 
+it('takes a clip that is still awaited out of its collection', async () => {
+  const { id } = core.library.createCollection('Trip')
+  core.library.upsertMembershipFromCloud({ collectionId: id, hash: 'dhash:00ff', title: 'Map.pdf' })
+  const [awaited] = core.library.search({ query: '', collectionId: id })
+  await core.ask('clipboard:delete', awaited!.id)
+  expect(core.library.search({ query: '', collectionId: id })).toEqual([])
+})
+
 it('lists a deleted content once, and none that is there again', async () => {
   const [here, everywhere, again] = ['here', 'everywhere', 'again'].map(add)
   await core.ask('clipboard:deleteMany', [here!.id, everywhere!.id, again!.id])

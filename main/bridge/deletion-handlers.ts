@@ -1,5 +1,6 @@
 /** Deleting clips, and the way back: a clip that the user deletes stays in Recently Deleted for 30 days. */
 import { randomUUID } from 'node:crypto'
+import { memberOfGhost } from '../../packages/shared/cloud-clips.ts'
 import { isLookAlikeKey } from '../../packages/shared/image-identity.ts'
 import type { RecentlyDeletedItem } from '../../packages/shared/search-filters.ts'
 import { addCrashBreadcrumb, isCrashSafeMode } from '../core/crash-reporting.ts'
@@ -43,7 +44,17 @@ export function deletionHandlers({ library, sharing, syncEngine, events, tray }:
   const isSyncing = () => syncEngine.getState().enabled
   let planned: { token: string; plan: ClearHistoryPlan; at: number } | undefined
 
-  async function deleteClips(ids: readonly string[]): Promise<true> {
+  /** A clip that is still on its way can only be taken out of the collection that awaits it. */
+  function stopAwaiting(id: string): boolean {
+    const member = memberOfGhost(id)
+    if (!member) return false
+    library.deleteMembershipFromCloud(member.collectionId, member.hash)
+    void syncEngine.deleteMembership(member.collectionId, member.hash)
+    return true
+  }
+
+  async function deleteClips(given: readonly string[]): Promise<true> {
+    const ids = given.filter((id) => !stopAwaiting(id))
     const shared = ids.filter((id) => sharing.getItem(id))
     await Promise.all(
       shared.map((id) => sharing.deleteItem(id).catch((error: Error) => console.warn('[share] delete', error))),

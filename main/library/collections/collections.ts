@@ -30,11 +30,14 @@ const toCollection = (row: CollectionRow): Collection => ({
 export const listCollections = (store: Store): Collection[] =>
   store.all<CollectionRow>('SELECT * FROM collections ORDER BY sort_order').map(toCollection)
 
+/** Counts what a collection shows: its live clips, and those still awaited from other devices. */
 export function getCollections(store: Store): Collection[] {
   const members = new Map(
     store
       .all<{ id: string; count: number }>(
-        'SELECT collection_id AS id, count(*) AS count FROM collection_items GROUP BY 1',
+        `SELECT collection_id AS id, count(*) AS count FROM collection_items AS member
+         WHERE EXISTS (SELECT 1 FROM clipboard_items WHERE hash = member.item_hash AND deleted_at IS NULL)
+           OR NOT EXISTS (SELECT 1 FROM clipboard_items WHERE hash = member.item_hash) GROUP BY 1`,
       )
       .map(({ id, count }) => [id, count]),
   )

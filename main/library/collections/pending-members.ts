@@ -19,11 +19,14 @@ interface PendingRow {
   transfer_total: number | null
 }
 
-/** Members of a collection that came from another device before their clips did, last added first. */
+/**
+ * Members of a collection that came from another device before their clips did, last added first. A clip in Recently
+ * Deleted is not awaited.
+ */
 export function listPendingMemberships(store: Store, collectionId: string): CollectionMembership[] {
   const rows = store.all<PendingRow>(
     `SELECT * FROM collection_items AS member WHERE collection_id = ? AND NOT EXISTS (
-       SELECT 1 FROM clipboard_items WHERE hash = member.item_hash AND deleted_at IS NULL)
+       SELECT 1 FROM clipboard_items WHERE hash = member.item_hash)
      ORDER BY sort_order DESC`,
     collectionId,
   )
@@ -49,26 +52,24 @@ const WITHOUT_MEMBERS: readonly string[] = [
   SYSTEM_COLLECTIONS.SHARED_WITH_ME,
 ]
 
-/** Puts a card in front of a collection's first page for each member whose clip is still on its way. */
-export function prependPendingMembershipGhosts(
+/** A card for each member of the asked collection whose clip is still on its way. */
+export function awaitedCards(store: Store, filters: SearchFilters): ClipboardListItem[] {
+  const { collectionId, favoritesOnly, deviceId, devicePlatforms, kind, type } = filters
+  if (!collectionId || WITHOUT_MEMBERS.includes(collectionId)) return []
+  if (favoritesOnly || deviceId || kind || devicePlatforms?.length) return []
+  const collection = store.get<{ kind: string }>('SELECT kind FROM collections WHERE id = ?', collectionId)
+  if (collection?.kind === 'smart') return []
+  const query = filters.query.trim().toLowerCase()
+  return listPendingMemberships(store, collectionId)
+    .map((membership) => ghostClipboardItemFromMembership(membership))
+    .filter((ghost) => !type || ghost.type === type)
+    .filter((ghost) => `${ghost.title} ${ghost.preview}`.toLowerCase().includes(query))
+}
+
+/** Puts these cards in front of a collection's first page. */
+export const prependPendingMembershipGhosts = (
   store: Store,
   items: ClipboardListItem[],
   filters: SearchFilters,
   offset: number,
-): ClipboardListItem[] {
-  const { collectionId, favoritesOnly, deviceId, devicePlatforms, kind, type } = filters
-  if (offset > 0 || !collectionId || WITHOUT_MEMBERS.includes(collectionId)) return items
-  if (favoritesOnly || deviceId || kind || devicePlatforms?.length) return items
-  const collection = store.get<{ kind: string }>('SELECT kind FROM collections WHERE id = ?', collectionId)
-  if (collection?.kind === 'smart') return items
-
-  const pending = listPendingMemberships(store, collectionId)
-  if (pending.length === 0) return items
-  console.log(`[file-transfer] pending membership ghosts: ${pending.length} in collection ${collectionId}`)
-  const query = filters.query.trim().toLowerCase()
-  const ghosts = pending
-    .map((membership) => ghostClipboardItemFromMembership(membership))
-    .filter((ghost) => !type || ghost.type === type)
-    .filter((ghost) => `${ghost.title} ${ghost.preview}`.toLowerCase().includes(query))
-  return [...ghosts, ...items]
-}
+): ClipboardListItem[] => (offset > 0 ? items : [...awaitedCards(store, filters), ...items])

@@ -1,4 +1,4 @@
-import { afterAll, beforeEach, describe, expect, it, vi } from 'vitest'
+import { afterAll, beforeEach, describe, expect, it } from 'vitest'
 import type { ClipboardListItem } from '../../../packages/shared/clip.ts'
 import type { SearchFilters } from '../../../packages/shared/search-filters.ts'
 import { libraryFolder, textClip } from '../../../test/library-fixture.ts'
@@ -86,7 +86,6 @@ describe('search', () => {
   })
 
   it('shows members whose clips are still on their way', () => {
-    const log = vi.spyOn(console, 'log').mockImplementation(() => {})
     const { id } = library.createCollection('Trip')
     const [clip] = store('Ticket')
     library.addToCollection(id, clip!.id)
@@ -96,11 +95,15 @@ describe('search', () => {
     expect(found('map', inTrip)).toEqual(['Map.pdf'])
     expect(found('', { ...inTrip, type: 'text' })).toEqual(['Ticket'])
     expect(found('', { ...inTrip, kind: 'code' })).toEqual([])
-    expect(found('', inTrip, 10, 1)).toEqual([])
+    expect(found('', inTrip, 1, 0)).toEqual(['Map.pdf'])
+    expect(found('', inTrip, 10, 1)).toEqual(['Ticket'])
     expect(library.listPendingMemberships(id)).toEqual([
       { collectionId: id, hash: 'far', sortOrder: 9, deviceId: 'remote', title: 'Map.pdf', type: 'file' },
     ])
-    expect(log.mock.calls.flat().join()).not.toContain('Map.pdf')
+    const shown = () => [library.getCollections().find((one) => one.id === id)!.itemCount, found('', inTrip).length]
+    expect(shown()).toEqual([2, 2])
+    library.softDeleteItem(clip!.id)
+    expect(shown()).toEqual([1, 1])
   })
 })
 

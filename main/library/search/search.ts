@@ -1,17 +1,13 @@
 import type { ClipboardListItem } from '../../../packages/shared/clip.ts'
-import {
-  SYSTEM_COLLECTIONS,
-  type SearchFilters,
-  type SmartCollectionRule,
-} from '../../../packages/shared/search-filters.ts'
+import { SYSTEM_COLLECTIONS, type SearchFilters } from '../../../packages/shared/search-filters.ts'
 import type { Selection } from '../clips/clip-pages.ts'
 import { findPage, type SearchScope } from './full-text-search.ts'
 import { scheduleThumbnailBackfill } from '../clips/lazy-thumbnails.ts'
-import { prependPendingMembershipGhosts } from '../collections/pending-members.ts'
+import { awaitedCards } from '../collections/pending-members.ts'
 import { parseSearchQuery, type ParsedSearchQuery, type TimeRange } from './query-language.ts'
 import { readCards } from '../clips/read-cards.ts'
 import { applyStructuredFilters, hasNamedSource, matchesMentionedDates, rankClipboardItems } from './ranking.ts'
-import { smartConditions } from '../clips/smart-collections.ts'
+import { parseRules, smartConditions } from '../clips/smart-collections.ts'
 import type { SqlValue, Store } from '../store/store.ts'
 
 /** What a search may ask beyond the filters of the shelf. */
@@ -29,8 +25,8 @@ function collectionSelection(store: Store, id: string | undefined): Selection {
     'SELECT kind, rules FROM collections WHERE id = ?',
     id,
   )
-  if (collection?.kind === 'smart' && collection.rules)
-    return { join: '', ...smartConditions(JSON.parse(collection.rules) as SmartCollectionRule) }
+  const rules = collection?.kind === 'smart' ? parseRules(collection.rules) : null
+  if (rules) return { join: '', ...smartConditions(rules) }
   const join = 'JOIN collection_items AS member ON member.item_hash = clipboard_items.hash AND member.collection_id = ?'
   return { join, conditions: [], values: [id] }
 }
@@ -54,9 +50,14 @@ function selectionOf(store: Store, scope: Scope): SearchScope {
 
 /** The clips that hold every word of the query, or all of them for a blank one, newest first. */
 export function search(store: Store, filters: Scope, limit = 10_000, offset = 0): ClipboardListItem[] {
-  const items = readCards(store, findPage(store, selectionOf(store, filters), filters.query, limit, offset))
+  // The page counts every card that it got: those of awaited clips push the others back.
+  const awaited = awaitedCards(store, filters)
+  const first = awaited.slice(offset, offset + limit)
+  const behind = Math.max(0, offset - awaited.length)
+  const rows = findPage(store, selectionOf(store, filters), filters.query, limit - first.length, behind)
+  const items = readCards(store, rows)
   scheduleThumbnailBackfill(store, items)
-  return prependPendingMembershipGhosts(store, items, filters, offset)
+  return [...first, ...items]
 }
 
 const MIN_CANDIDATES = 200
