@@ -1,0 +1,58 @@
+import { afterAll, beforeAll, expect, it, vi } from 'vitest'
+import { freePort } from './free-port.ts'
+import { RunningProgram } from './running-program.ts'
+import { startTestDisplay, type TestDisplay } from './virtual-display.ts'
+
+const WIZARD = '1152x792'
+const SHELF = '1152x378'
+/** "Skip tour", on every step but the first. */
+const SKIP_TOUR = ['294', '810']
+
+let display: TestDisplay
+let program: RunningProgram
+let field: { text(): string }
+
+async function size(): Promise<string | undefined> {
+  const shape = await display.run('xdotool', 'search', '--onlyvisible', '--name', '^Vellumate$', 'getwindowgeometry')
+  return /Geometry: (\S+)/.exec(shape)?.[1]
+}
+/** Acts once a second until it has had its effect: a page may not have come so far as to hear the first time. */
+const actUntil = (act: () => Promise<unknown>, check: () => unknown) =>
+  vi.waitFor(
+    async () => {
+      if (await check()) return
+      await act()
+      throw new Error('It has not happened yet')
+    },
+    { timeout: 30_000, interval: 1000 },
+  )
+const press = (key: string) => () => display.run('xdotool', 'key', key)
+
+async function startAsNewUser() {
+  program = await RunningProgram.start()
+  await vi.waitFor(async () => expect(await size()).toBe(WIZARD), { timeout: 20_000 })
+}
+
+beforeAll(async () => {
+  display = await startTestDisplay()
+  process.env.VELLUMATE_RENDERER_PORT = String(await freePort())
+  field = await display.openTextField()
+})
+afterAll(async () => {
+  await program?.quit()
+  await display?.stop()
+})
+
+it('lets a new user copy something, see it land and paste it, also when they quit on the way', async () => {
+  await startAsNewUser()
+  await actUntil(press('Return'), () => program.log.includes('[clipboard] stored'))
+  expect(await program.quit()).toBe(0)
+
+  await startAsNewUser()
+  await press('Return')()
+  await actUntil(
+    () => display.run('xdotool', 'mousemove', ...SKIP_TOUR, 'click', '1'),
+    async () => (await size()) === SHELF,
+  )
+  await actUntil(press('Return'), () => field.text() === 'Vellumate remembers everything you copy. 🎉')
+})
