@@ -19,4 +19,9 @@ export interface Keyboard extends EventSource<{ keydown: [key: HookedKey]; mouse
   startHook(): Promise<boolean>
   /** Whether Shift, Control, Alt or Meta is physically down. */
   modifiersHeld(): Promise<boolean>
+  /**
+   * Pastes in the program in front where the system presses keys for programs that its user allows it: the first time it
+   * may ask, and this waits. False elsewhere and when refused.
+   */
+  pressPaste(): Promise<boolean>
 }

@@ -18,7 +18,14 @@ type HelperWire = Wire<HelperOperations, CoreOperations>
 
 const CALL_LIMIT_MS = 5000
 /** These wait for the user. */
-const UNLIMITED = new Set<string>(['dialogs.message', 'dialogs.save', 'dialogs.open', 'dialogs.folder', 'secrets.key'])
+const UNLIMITED = new Set<string>([
+  'dialogs.message',
+  'dialogs.save',
+  'dialogs.open',
+  'dialogs.folder',
+  'secrets.key',
+  'keyboard.pressPaste',
+])
 const END_LIMIT_MS = 1000
 
 /** Where the program is on PATH, if it is there. */

@@ -80,6 +80,7 @@ export interface HelperOperations {
 
   'keyboard.startHook'(): boolean
   'keyboard.modifiersHeld'(): boolean
+  'keyboard.pressPaste'(): boolean
 
   'menus.createTray'(iconPath: string): void
   'menus.setTrayMenu'(entries: readonly WireMenuEntry[]): void

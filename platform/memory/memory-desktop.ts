@@ -151,6 +151,8 @@ class MemoryShortcuts extends Emitter<{ pressed: [accelerator: string, time: num
 class MemoryKeyboard extends Emitter<{ keydown: [key: HookedKey]; mousedown: [] }> implements Keyboard {
   available = true
   modifiers = false
+  /** Whether the system pastes for us. */
+  pastes = false
 
   constructor(readonly calls: Calls) {
     super()
@@ -159,6 +161,7 @@ class MemoryKeyboard extends Emitter<{ keydown: [key: HookedKey]; mousedown: [] 
   hookAvailable = () => this.calls.run('keyboard.hookAvailable', [], () => this.available)
   startHook = () => this.calls.run('keyboard.startHook', [], () => this.available)
   modifiersHeld = () => this.calls.run('keyboard.modifiersHeld', [], () => this.modifiers)
+  pressPaste = () => this.calls.run('keyboard.pressPaste', [], () => this.pastes)
 }
 
 /** Finds an entry by its label, inside submenus too, and picks it. */

@@ -19,13 +19,13 @@ const HINTS: Partial<Record<NodeJS.Platform, string>> = {
     'Auto-paste needs Accessibility access — enable Vellumate in System Settings → Privacy & Security → Accessibility. Your clip is on the clipboard: press ⌘V.',
 }
 
-/** What helps on a Linux desktop; on the large Wayland desktops no tool does. */
+/** What helps on a Linux desktop: the large Wayland desktops press keys themselves, if their user lets them. */
 function linuxHint({ WAYLAND_DISPLAY, XDG_CURRENT_DESKTOP = '' } = process.env): string {
   const isLarge = /KDE|GNOME/i.test(XDG_CURRENT_DESKTOP)
   const need = !WAYLAND_DISPLAY
     ? 'Auto-paste needs xdotool installed.'
     : isLarge
-      ? 'This desktop lets no program press keys in this window.'
+      ? 'Auto-paste needs your permission to press keys: your desktop asks for it after the next start of Vellumate.'
       : 'Auto-paste needs wtype installed.'
   return `${need} Your clip is on the clipboard: press Ctrl+V.`
 }
@@ -90,7 +90,7 @@ export function createPasteAutomation({ desktop, events, tools = systemTools }: 
     const byWayland = async () => (await run('wtype', WTYPE_PASTE, { limit: LINUX_TOOL_MS })).ok
     // Under Wayland xdotool answers that all is well also when it reaches no window.
     const ways = process.env.WAYLAND_DISPLAY
-      ? [byWayland, async () => (await isX11WindowInFront()) && byX11()]
+      ? [byWayland, () => keyboard.pressPaste().catch(() => false), async () => (await isX11WindowInFront()) && byX11()]
       : [byX11, byWayland]
     for (const press of ways) if (await press()) return true
     console.warn(

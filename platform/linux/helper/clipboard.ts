@@ -7,6 +7,7 @@ import type { HelperOperations } from '../protocol.ts'
 import type { Served } from '../wire.ts'
 import { core } from './core.ts'
 import { hasLayers } from './layers.ts'
+import { isPlasma } from './portal.ts'
 import { serverTime } from './screen.ts'
 import { atom, ClipboardOwner, type CopyReader, type Offer } from './selection.ts'
 import { FocusWindow, WaylandCopyReader } from './wayland-clipboard.ts'
@@ -93,8 +94,16 @@ const TEXT_OFFERS = ['text/plain;charset=utf-8', 'text/plain', 'UTF8_STRING', 'S
 let owner: ClipboardOwner | undefined
 let focus: FocusWindow | undefined
 
+/** Plasma lends the keyboard too slowly, but hears of what is copied at its X server. */
+function serverScreen(): Gdk.Screen | undefined {
+  const server = hasLayers() && isPlasma ? GLib.getenv('DISPLAY') : undefined
+  return server ? Gdk.DisplayManager.get().open_display(server)?.get_default_screen() : undefined
+}
+
 async function takeClipboard(offers: readonly Offer[]): Promise<void> {
-  if (hasLayers()) {
+  const screen = owner ? undefined : serverScreen()
+  if (screen) owner = new ClipboardOwner(new Gtk.Invisible({ screen }))
+  if (hasLayers() && !isPlasma) {
     focus ??= new FocusWindow()
     owner ??= new ClipboardOwner(focus.frame)
     return focus.withKeyboard(() => owner!.own(offers, Gdk.CURRENT_TIME))

@@ -13,6 +13,7 @@ import { keyboardOperations } from './keyboard.ts'
 import { findLayers } from './layers.ts'
 import { menuOperations } from './menus.ts'
 import { openPageContext } from './page-context.ts'
+import { introduce } from './portal.ts'
 import { isWayland, look, systemPrefersDark, watchScreen } from './screen.ts'
 import { secretOperations } from './secrets.ts'
 import { releaseShortcuts, shortcutOperations, startShortcuts } from './shortcuts.ts'
@@ -28,6 +29,7 @@ async function start(wish: HelperStart): Promise<HelperFacts> {
   watchScreen()
   watchClipboard()
   startShortcuts()
+  await introduce()
   const [systemDark, noticesSupported] = await Promise.all([systemPrefersDark(), watchNotices()])
   const gtk = [Gtk.get_major_version(), Gtk.get_minor_version(), Gtk.get_micro_version()]
   const webkit = [WebKit2.get_major_version(), WebKit2.get_minor_version(), WebKit2.get_micro_version()]

@@ -5,7 +5,9 @@ import type { HelperOperations } from '../protocol.ts'
 import type { Served } from '../wire.ts'
 import { core } from './core.ts'
 import { grabText, keymap } from './keys.ts'
-import { isWayland, look } from './screen.ts'
+import { isWaylandSession } from './portal.ts'
+import { isHeldAtPortal, registerAtPortal, unregisterAtPortal } from './portal-shortcuts.ts'
+import { look } from './screen.ts'
 
 /** The texts that the keyboard is grabbed by, for each accelerator held. */
 const held = new Map<string, string>()
@@ -14,7 +16,7 @@ const held = new Map<string, string>()
 const LAYOUT_SETTLES_MS = 200
 
 export function startShortcuts(): void {
-  if (isWayland()) return
+  if (isWaylandSession) return
   Keybinder.init()
   // Our texts already name keys as they stand on the keyboard.
   Keybinder.set_use_cooked_accelerators(false)
@@ -30,7 +32,7 @@ export function startShortcuts(): void {
 }
 
 function textFor(accelerator: string): string | undefined {
-  const combination = isWayland() ? undefined : parseAccelerator(accelerator, false)
+  const combination = parseAccelerator(accelerator, false)
   return combination && grabText(combination)
 }
 
@@ -68,8 +70,17 @@ export function releaseShortcuts(): void {
   unregister([...held.keys()])
 }
 
-export const shortcutOperations = {
-  'shortcuts.register': register,
-  'shortcuts.unregister': unregister,
-  'shortcuts.isRegistered': (accelerators) => accelerators.map((accelerator) => held.has(accelerator)),
-} satisfies Served<HelperOperations>
+/** Under Wayland only the desktop itself can lend keys. */
+export const shortcutOperations = (
+  isWaylandSession
+    ? {
+        'shortcuts.register': registerAtPortal,
+        'shortcuts.unregister': unregisterAtPortal,
+        'shortcuts.isRegistered': (accelerators) => accelerators.map(isHeldAtPortal),
+      }
+    : {
+        'shortcuts.register': register,
+        'shortcuts.unregister': unregister,
+        'shortcuts.isRegistered': (accelerators) => accelerators.map((accelerator) => held.has(accelerator)),
+      }
+) satisfies Served<HelperOperations>
