@@ -16,10 +16,15 @@ export interface StoredSignIn {
   isLocked(): boolean
   getStoredAuth(): StoredAuth | null
   setStoredAuth(auth: StoredAuth): void
-  clearStoredAuth(): void
+  /** `reason` tells the user why the account has to be signed in again, also at later starts. */
+  clearStoredAuth(reason?: string): void
+  getEndReason(): string | null
 }
 
-const store = new PersistedStore<{ auth: Partial<StoredAuth> | null }>('sync-auth', { auth: null })
+const store = new PersistedStore<{ auth: Partial<StoredAuth> | null; ended: string | null }>('sync-auth', {
+  auth: null,
+  ended: null,
+})
 const sessionStore = new PersistedStore<{ auth: Record<string, unknown> }>('sync-auth-persist', { auth: {} })
 
 /** Whether an account is kept here, without asking the secret storage whether it can be opened. */
@@ -31,7 +36,7 @@ export function createStoredSignIn(secrets: Secrets): StoredSignIn {
 
   const write = ({ uid, email, refreshToken }: StoredAuth) => {
     const sealed = refreshToken && sealCredential(secrets, refreshToken)
-    store.update({ auth: { uid, email, ...(sealed && { refreshToken: sealed }) } })
+    store.update({ auth: { uid, email, ...(sealed && { refreshToken: sealed }) }, ended: null })
   }
 
   return {
@@ -61,10 +66,11 @@ export function createStoredSignIn(secrets: Secrets): StoredSignIn {
       current = { ...auth }
       write(auth)
     },
-    clearStoredAuth() {
+    clearStoredAuth(reason) {
       current = null
-      store.update({ auth: null })
+      store.update({ auth: null, ended: reason ?? null })
     },
+    getEndReason: () => store.read().ended,
   }
 }
 

@@ -223,7 +223,9 @@ describe('the next run', () => {
     expect(state()).toMatchObject({ userId: null, status: 'error', error: 'Your session has ended. Sign in again.' })
     expect(steps.at(-1)).toBe('bindKeyTo null')
     await endAll()
-    expect(await (await run()).session.restoreAccount()).toBeNull()
+    const next = await run()
+    expect(await next.session.restoreAccount()).toBeNull()
+    expect(next.state().error).toBe('Your session has ended. Sign in again.')
   })
 
   it('waits for a locked keyring, and says so', async () => {

@@ -210,7 +210,12 @@ export function createAccountSession(context: SessionContext, { configuration, s
     },
     sessionPassword: null,
     ensureFirebase,
-    restoreAccount: async () => (starting || isAccountKept() ? ensureFirebase() : null),
+    async restoreAccount() {
+      if (starting || isAccountKept()) return ensureFirebase()
+      const reason = stored.getEndReason()
+      if (reason) published.emitState({ status: 'error', error: reason })
+      return null
+    },
     refreshRestoredSession,
     registerDevice,
     signIn: (email, password) =>

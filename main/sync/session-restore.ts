@@ -25,6 +25,11 @@ export function authRefreshDelay(expiresInSeconds?: unknown): number {
   return Math.max(MIN_REFRESH_DELAY_MS, seconds * 1000 - REFRESH_EARLY_MS)
 }
 
+function end(stored: StoredSignIn, ended: string): RestoreOutcome {
+  stored.clearStoredAuth(ended)
+  return { ...NO_SESSION, ended }
+}
+
 interface TokenAnswer {
   id_token?: string
   refresh_token?: string
@@ -68,8 +73,7 @@ export async function restoreSessionFromRefreshToken(
   if (!auth || !apiKey) return NO_SESSION
   if (!auth.refreshToken) {
     if (stored.isLocked()) return { ...NO_SESSION, ended: 'Unlock your keyring, or sign in again.' }
-    stored.clearStoredAuth()
-    return { ...NO_SESSION, ended: 'Sign in again: your system has no keyring that could keep you signed in.' }
+    return end(stored, 'Sign in again: your system has no keyring that could keep you signed in.')
   }
   const isSuperseded = () => stored.getStoredAuth()?.refreshToken !== auth.refreshToken
 
@@ -85,10 +89,7 @@ export async function restoreSessionFromRefreshToken(
     return RETRY_SESSION
   }
   if (isSuperseded()) return NO_SESSION
-  if (response.status === 400 || response.status === 401) {
-    stored.clearStoredAuth()
-    return { ...NO_SESSION, ended: 'Your session has ended. Sign in again.' }
-  }
+  if (response.status === 400 || response.status === 401) return end(stored, 'Your session has ended. Sign in again.')
   const answer = (response.ok && ((await response.json().catch(() => null)) as TokenAnswer | null)) || {}
   const { id_token: idToken, refresh_token: refreshToken = auth.refreshToken, expires_in: expiresIn } = answer
   if (!idToken) return RETRY_SESSION

@@ -39,11 +39,13 @@ function useSignIn() {
   const [password, setPassword] = useState('')
   const [error, setError] = useState<string | null>(null)
   const [running, setRunning] = useState<'google' | 'email' | null>(null)
+  const [hasTried, setTried] = useState(false)
 
   async function run(way: 'google' | 'email', signIn: () => Promise<unknown>, otherwise: string) {
     if (running) return
     setError(null)
     setRunning(way)
+    setTried(true)
     try {
       await signIn()
     } catch (reason) {
@@ -59,7 +61,7 @@ function useSignIn() {
   const fields = { mode, setMode, email, setEmail, password, setPassword }
   const withGoogle = () => run('google', signInWithGoogle, 'Sign in failed')
   const withEmail = () => run('email', () => signInWithEmail(mode, email, password), 'Authentication failed')
-  return { ...fields, step, goTo, error, running, withGoogle, withEmail }
+  return { ...fields, step, goTo, error, running, hasTried, withGoogle, withEmail }
 }
 
 type SignIn = ReturnType<typeof useSignIn>
@@ -109,14 +111,15 @@ function EmailFields({ signIn }: { signIn: SignIn }) {
   )
 }
 
-function SignedOut({ signIn }: { signIn: SignIn }) {
+/** `reason` tells why someone who had signed in has to do it again. */
+function SignedOut({ signIn, reason }: { signIn: SignIn; reason: string | null }) {
   const isOpening = signIn.running === 'google'
   const { hasGoogleSignIn } = core().app
   return (
     <>
       <header>
         <strong>Sign in to sync</strong>
-        <p>Your clipboard, on every device.</p>
+        <p>{(!signIn.hasTried && reason) || 'Your clipboard, on every device.'}</p>
       </header>
       {signIn.step === 'email' ? (
         <EmailFields signIn={signIn} />
@@ -293,7 +296,11 @@ export function AccountMenu({ onOpenSettings, compact = false }: AccountMenuProp
         aria-label="Account"
         className="account-menu"
       >
-        {account ? <SignedIn sync={account} onOpenSettings={onOpenSettings} /> : <SignedOut signIn={signIn} />}
+        {account ? (
+          <SignedIn sync={account} onOpenSettings={onOpenSettings} />
+        ) : (
+          <SignedOut signIn={signIn} reason={sync?.error ?? null} />
+        )}
       </Popover>
     </>
   )

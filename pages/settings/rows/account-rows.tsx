@@ -108,9 +108,15 @@ function DeleteAccountDetail() {
   )
 }
 
+/** Why someone who had signed in has to do it again. */
+function SignInReason() {
+  const { sync } = useModel()
+  return sync?.status === 'error' && sync.error ? <p className="text-danger">{sync.error}</p> : null
+}
+
 export const accountRows: RowTable = {
   'account.profile': { Control: ProfileValue },
-  'account.signIn': { Control: SignInAction },
+  'account.signIn': { Control: SignInAction, Detail: SignInReason },
   'account.changePassword': { Control: ChangePasswordAction },
   'account.invite': { Control: () => <InviteSharePanel showTitle={false} />, layout: 'stacked' },
   'account.signOut': { Control: SignOutAction },
