@@ -59,7 +59,9 @@ export function createSearchHandler(services: SearchServices): RequestHandlers['
     const explicit = { explicitKind: filters.kind, explicitType: filters.type }
     // Those found by words have been through the filters, or are there although they fit none.
     const meant = applyStructuredFilters(matches, parsed, explicit)
-    const items = mergeDesktopSmartSearchRankings(byWords, meant, query, limit).map(toListItem)
+    const ranked = mergeDesktopSmartSearchRankings(byWords, meant, query, Infinity)
+    library.rememberRanking(filters, ranked)
+    const items = ranked.slice(0, limit).map(toListItem)
     events.toWindow(asking, 'clipboard:searchRefined', { requestId, items })
   }
 

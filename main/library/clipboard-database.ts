@@ -35,7 +35,7 @@ import * as preparation from './clips/row-preparation.ts'
 import { listPendingMemberships, prependPendingMembershipGhosts } from './collections/pending-members.ts'
 import { reopenRepair } from './store/repairs.ts'
 import { migrate } from './store/schema.ts'
-import { search, smartSearch } from './search/search.ts'
+import { rememberRanking, search, smartSearch } from './search/search.ts'
 import { countSmart } from './clips/smart-collections.ts'
 import * as snippets from './collections/snippets.ts'
 import { Store } from './store/store.ts'
@@ -158,6 +158,7 @@ export class ClipboardDatabase {
   // Searching
   readonly search = this.on(search)
   readonly smartSearch = this.on(smartSearch)
+  readonly rememberRanking = this.on(rememberRanking)
   readonly listPendingMemberships = this.on(listPendingMemberships)
   readonly prependPendingMembershipGhosts = this.on(prependPendingMembershipGhosts)
 

@@ -44,6 +44,23 @@ describe('time phrases', () => {
     expect(parseQueryTimeRange(query, now)).toEqual(range)
   })
 
+  it('counts days by the calendar when the clocks change', () => {
+    const zone = process.env.TZ
+    process.env.TZ = 'Europe/Berlin'
+    try {
+      // The 29th of March 2026 has 23 hours, the 25th of October 25.
+      const day = (month: number, date: number) => new Date(2026, month, date).getTime()
+      const monday = new Date(2026, 2, 30, 0, 30).getTime()
+      expect(parseQueryTimeRange('yesterday', monday)).toEqual({ startMs: day(2, 29), endMs: day(2, 30) - 1 })
+      expect(lastWeekend(monday)).toEqual({ startMs: day(2, 28), endMs: day(2, 30) - 1 })
+      const sunday = new Date(2026, 9, 25, 23, 30).getTime()
+      expect(parseQueryTimeRange('today', sunday)).toEqual({ startMs: day(9, 25), endMs: day(9, 26) - 1 })
+    } finally {
+      if (zone === undefined) delete process.env.TZ
+      else process.env.TZ = zone
+    }
+  })
+
   it('names the same weekends as its phrases', () => {
     expect(lastWeekend(sunday)).toEqual(days(7, 8))
     expect(thisWeekend(monday)).toEqual(days(14, 15))

@@ -35,28 +35,34 @@ export interface ParsedSearchQuery {
 }
 
 const HOUR_MS = 3_600_000
-const DAY_MS = 24 * HOUR_MS
 const ANY_WEEKDAY = WEEKDAYS.join('|')
+
+/** The same hour some days later, or earlier: with the clocks, a day gets longer or shorter. */
+const daysLater = (time: number, days: number) => {
+  const date = new Date(time)
+  return date.setDate(date.getDate() + days)
+}
 
 /** The local midnight that begins the day of a time. */
 const midnight = (time: number) => new Date(time).setHours(0, 0, 0, 0)
-const dayOf = (time: number): TimeRange => ({ startMs: midnight(time), endMs: midnight(time) + DAY_MS - 1 })
-const weekendFrom = (startMs: number): TimeRange => ({ startMs, endMs: startMs + 2 * DAY_MS - 1 })
+const hourOf = (time: number, hour: number) => new Date(time).setHours(hour, 0, 0, 0)
+const daysFrom = (startMs: number, days: number): TimeRange => ({ startMs, endMs: daysLater(startMs, days) - 1 })
+const dayOf = (time: number): TimeRange => daysFrom(midnight(time), 1)
 const isWeekend = (now: number) => [0, 6].includes(new Date(now).getDay())
 
 export function mostRecentSaturdayStart(now: number): number {
-  return midnight(now - ((new Date(now).getDay() + 1) % 7) * DAY_MS)
+  return midnight(daysLater(now, -((new Date(now).getDay() + 1) % 7)))
 }
 
 /** The last whole weekend: on a weekend it is the one before. */
 export function lastWeekend(now: number): TimeRange {
-  return weekendFrom(mostRecentSaturdayStart(now) - (isWeekend(now) ? 7 * DAY_MS : 0))
+  return daysFrom(daysLater(mostRecentSaturdayStart(now), isWeekend(now) ? -7 : 0), 2)
 }
 
 /** The running weekend, else the coming one. */
 export function thisWeekend(now: number): TimeRange {
-  if (isWeekend(now)) return weekendFrom(mostRecentSaturdayStart(now))
-  return weekendFrom(midnight(now + (6 - new Date(now).getDay()) * DAY_MS))
+  if (isWeekend(now)) return daysFrom(mostRecentSaturdayStart(now), 2)
+  return daysFrom(midnight(daysLater(now, 6 - new Date(now).getDay())), 2)
 }
 
 /** `value` is what the phrase names beside its fixed words: a number or a weekday. */
@@ -66,35 +72,32 @@ const daysFromToday = (weekday: string, now: number) => WEEKDAYS.indexOf(weekday
 
 /** Every phrase that a query holds counts; the ranges are joined. */
 const PATTERNS: readonly [phrase: RegExp, range: RangeRule][] = [
-  [/\byesterday\b/i, (now) => dayOf(now - DAY_MS)],
+  [/\byesterday\b/i, (now) => dayOf(daysLater(now, -1))],
   [/\btoday\b/i, (now) => dayOf(now)],
-  [/\btomorrow\b/i, (now) => dayOf(now + DAY_MS)],
-  [/\bthis\s+morning\b/i, (now) => ({ startMs: midnight(now), endMs: midnight(now) + 12 * HOUR_MS - 1 })],
-  [/\bthis\s+afternoon\b/i, (now) => ({ startMs: midnight(now) + 12 * HOUR_MS, endMs: dayOf(now).endMs })],
-  [
-    /\blast\s+night\b/i,
-    (now) => ({ startMs: midnight(now - DAY_MS) + 18 * HOUR_MS, endMs: midnight(now) + 4 * HOUR_MS }),
-  ],
+  [/\btomorrow\b/i, (now) => dayOf(daysLater(now, 1))],
+  [/\bthis\s+morning\b/i, (now) => ({ startMs: midnight(now), endMs: hourOf(now, 12) - 1 })],
+  [/\bthis\s+afternoon\b/i, (now) => ({ startMs: hourOf(now, 12), endMs: dayOf(now).endMs })],
+  [/\blast\s+night\b/i, (now) => ({ startMs: hourOf(daysLater(now, -1), 18), endMs: hourOf(now, 4) })],
   [/\blast\s+weekend\b/i, lastWeekend],
   [/\bthis\s+weekend\b/i, thisWeekend],
-  [/\bthis\s+week\b/i, (now) => ({ startMs: now - 7 * DAY_MS, endMs: now })],
-  [/\blast\s+week\b/i, (now) => ({ startMs: now - 14 * DAY_MS, endMs: now - 7 * DAY_MS })],
-  [/\bthis\s+month\b/i, (now) => ({ startMs: now - 30 * DAY_MS, endMs: now })],
-  [/\blast\s+month\b/i, (now) => ({ startMs: now - 60 * DAY_MS, endMs: now - 30 * DAY_MS })],
-  [/\b(\d+)\s+days?\s+ago\b/i, (now, days) => dayOf(now - Number(days) * DAY_MS)],
+  [/\bthis\s+week\b/i, (now) => ({ startMs: daysLater(now, -7), endMs: now })],
+  [/\blast\s+week\b/i, (now) => ({ startMs: daysLater(now, -14), endMs: daysLater(now, -7) })],
+  [/\bthis\s+month\b/i, (now) => ({ startMs: daysLater(now, -30), endMs: now })],
+  [/\blast\s+month\b/i, (now) => ({ startMs: daysLater(now, -60), endMs: daysLater(now, -30) })],
+  [/\b(\d+)\s+days?\s+ago\b/i, (now, days) => dayOf(daysLater(now, -Number(days)))],
   [/\b(\d+)\s+hours?\s+ago\b/i, (now, hours) => ({ startMs: now - Number(hours) * HOUR_MS, endMs: now })],
   [
     new RegExp(`\\blast\\s+(${ANY_WEEKDAY})\\b`, 'i'),
     (now, weekday) => {
       const offset = daysFromToday(weekday, now)
-      return dayOf(now + (offset >= 0 ? offset - 7 : offset) * DAY_MS)
+      return dayOf(daysLater(now, offset >= 0 ? offset - 7 : offset))
     },
   ],
   [
     new RegExp(`\\b(${ANY_WEEKDAY})\\b`, 'i'),
     (now, weekday) => {
       const offset = daysFromToday(weekday, now)
-      return dayOf(now + (offset > 0 ? offset - 7 : offset) * DAY_MS)
+      return dayOf(daysLater(now, offset > 0 ? offset - 7 : offset))
     },
   ],
 ]

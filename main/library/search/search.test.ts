@@ -127,6 +127,31 @@ describe('smart search', () => {
     expect(titles(library.smartSearch({ query: 'invoice last month' }, 50))).toEqual(['invoice of old'])
   })
 
+  it('leaves out no clip that holds what was typed', () => {
+    const story = `${'They sailed on. '.repeat(20)}At last a lighthouse`
+    library.upsertItem(textClip(story, { title: 'Story', preview: 'They sailed on' }))
+    library.upsertItem({ type: 'image', title: 'Image', content: '', hash: 'i', metadata: { ocrText: 'Больница' } })
+    copied('Sunday roast recipe', 2)
+    copied('Ein Sonntagsbraten', 3)
+    expect(meant('ligh')).toEqual(['Story'])
+    expect(meant('боль')).toEqual(['Image'])
+    expect(meant('sunday roast recipe')[0]).toBe('Sunday roast recipe')
+    expect(meant('sonntagsbr')).toEqual(['Ein Sonntagsbraten'])
+  })
+
+  it.each([599, 1500])('goes through all %i clips of a search, each once', (count) => {
+    library.together(() => {
+      for (let at = 0; at < count; at++) copied(`${at % 7 ? 'a note on' : ''} coffee ${at}`, at / 50)
+    })
+    const seen: string[] = []
+    for (let offset = 0; ; offset += 50) {
+      const page = library.smartSearch({ query: 'coffee' }, 50, offset)
+      seen.push(...page.map(({ id }) => id))
+      if (page.length < 50) break
+    }
+    expect([seen.length, new Set(seen).size]).toEqual([count, count])
+  })
+
   it('lets go of what a query asks too much of, step by step', () => {
     copied('lunch', 1 + 1e-6) // A tenth of a second before dinner.
     copied('dinner', 1)

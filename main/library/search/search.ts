@@ -1,4 +1,5 @@
 import type { ClipboardListItem } from '../../../packages/shared/clip.ts'
+import { memberOfGhost } from '../../../packages/shared/cloud-clips.ts'
 import { SYSTEM_COLLECTIONS, type SearchFilters } from '../../../packages/shared/search-filters.ts'
 import type { Selection } from '../clips/clip-pages.ts'
 import { findPage, type SearchScope } from './full-text-search.ts'
@@ -8,7 +9,9 @@ import { parseSearchQuery, type ParsedSearchQuery, type TimeRange } from './quer
 import { readCards } from '../clips/read-cards.ts'
 import { applyStructuredFilters, hasNamedSource, matchesMentionedDates, rankClipboardItems } from './ranking.ts'
 import { parseRules, smartConditions } from '../clips/smart-collections.ts'
-import type { SqlValue, Store } from '../store/store.ts'
+import { isLive } from '../clips/clip-reads.ts'
+import { getListItemsByIds } from '../clips/filtered-cards.ts'
+import { memoryOf, type SqlValue, type Store } from '../store/store.ts'
 
 /** What a search may ask beyond the filters of the shelf. */
 interface Scope extends SearchFilters {
@@ -62,6 +65,14 @@ export function search(store: Store, filters: Scope, limit = 10_000, offset = 0)
 
 const MIN_CANDIDATES = 200
 
+/** The order in which the last smart search was answered. Its further pages go on in it. */
+const lastRanking = memoryOf(() => ({ asked: '', ids: [] as string[] }))
+
+/** Lets the further pages of a search follow a first page that was put together elsewhere. */
+export function rememberRanking(store: Store, filters: SearchFilters, ranked: readonly ClipboardListItem[]): void {
+  Object.assign(lastRanking(store), { asked: JSON.stringify(filters), ids: ranked.map(({ id }) => id) })
+}
+
 /**
  * Reads the query as a person means it: "receipts from mail last week" finds by words, narrows by time, kind,
  * application, device and sender, and puts the best answers first.
@@ -74,53 +85,87 @@ export function smartSearch(
   now = Date.now(),
 ): ClipboardListItem[] {
   if (!filters.query.trim()) return search(store, filters, limit, offset)
-  const parsed = parseSearchQuery(filters.query, now)
-  const found = findMeant(store, filters, parsed, Math.max(MIN_CANDIDATES, offset + 3 * limit), now)
-  const ranked = rankClipboardItems(found, parsed.stripped, undefined, now)
-  const answers = ranked.length > 0 ? ranked : found.toSorted((a, b) => b.updatedAt - a.updatedAt)
-  return answers.slice(offset, offset + limit)
+  const ranking = lastRanking(store)
+  const isSame = offset > 0 && ranking.asked === JSON.stringify(filters)
+  const isThere = (id: string) => memberOfGhost(id) !== null || isLive(store, id)
+  const known = isSame ? ranking.ids.filter(isThere) : []
+  let found: ClipboardListItem[] = []
+  if (known.length < offset + limit) {
+    found = rankMeant(store, filters, Math.max(MIN_CANDIDATES, offset + 3 * limit), now)
+    // Among more clips the order would be another one, and a page would repeat what stood on the last.
+    const isKnown = new Set(known)
+    known.push(...found.map(({ id }) => id).filter((id) => !isKnown.has(id)))
+  }
+  Object.assign(ranking, { asked: JSON.stringify(filters), ids: known })
+  const page = known.slice(offset, offset + limit)
+  const cards = new Map(found.map((card) => [card.id, card]))
+  const missing = page.filter((id) => !cards.has(id))
+  for (const card of getListItemsByIds(store, missing, { query: '' })) cards.set(card.id, card)
+  return page.flatMap((id) => cards.get(id) ?? [])
 }
 
-/**
- * The clips that a query means, at most `limit` in each attempt. Where its words and hints together find nothing, the
- * hints alone count, then its time alone, then a day that a text mentions.
- */
-function findMeant(
-  store: Store,
-  filters: SearchFilters,
-  parsed: ParsedSearchQuery,
-  limit: number,
-  now: number,
-): ClipboardListItem[] {
-  const { stripped, timeRange, kindHint, typeHint } = parsed
-  // Asked of the library, not of the newest matches: many newer clips may hold the same words.
-  const type = filters.type ?? typeHint ?? undefined
-  const hinted = (query: string, hints = parsed) => {
-    const kind = filters.kind ?? hints.kindHint ?? undefined
-    return applyStructuredFilters(search(store, { ...filters, query, type, kind, created: timeRange }, limit), hints, {
-      explicitKind: filters.kind,
-      explicitType: filters.type,
-    })
-  }
+/** What a query may mean, best first: before all else, the clips that hold every typed word. */
+function rankMeant(store: Store, filters: SearchFilters, limit: number, now: number): ClipboardListItem[] {
+  const parsed = parseSearchQuery(filters.query, now)
+  const literal = parsed.hasStructuredHints ? search(store, filters, limit) : []
+  const { clips, areMatches } = findMeant(store, { filters, parsed, limit, now })
+  const meant = rankClipboardItems(clips, parsed.stripped, undefined, now)
+  const all = [
+    ...rankMatches(literal, parsed.original, now),
+    ...(areMatches ? rankMatches(clips, parsed.stripped, now) : meant.length > 0 ? meant : newestFirst(clips)),
+  ]
+  return [...new Map(all.map((clip) => [clip.id, clip])).values()]
+}
 
-  let found = hinted(stripped)
-  if (found.length > 0 || !parsed.hasStructuredHints) return found
-  found = hinted('')
+const newestFirst = (clips: readonly ClipboardListItem[]) => clips.toSorted((a, b) => b.updatedAt - a.updatedAt)
+
+/** The ranking knows less of a clip than the index: what it gives no points for follows, and is not left out. */
+function rankMatches(matches: readonly ClipboardListItem[], query: string, now: number): ClipboardListItem[] {
+  const ranked = rankClipboardItems(matches, query, undefined, now)
+  const isRanked = new Set(ranked)
+  return [...ranked, ...newestFirst(matches.filter((clip) => !isRanked.has(clip)))]
+}
+
+interface Asked {
+  filters: SearchFilters
+  parsed: ParsedSearchQuery
+  /** Of each attempt. */
+  limit: number
+  now: number
+}
+
+/** The clips that hold the words of a query and fit its hints; without any, those that fit what is left of it. */
+function findMeant(store: Store, asked: Asked): { clips: ClipboardListItem[]; areMatches: boolean } {
+  const clips = findHinted(store, asked, asked.parsed.stripped)
+  if (clips.length > 0 || !asked.parsed.hasStructuredHints) return { clips, areMatches: true }
+  return { clips: findWithoutWords(store, asked), areMatches: false }
+}
+
+/** Asked of the library, not of the newest matches: many newer clips may hold the same words. */
+function findHinted(store: Store, { filters, parsed, limit }: Asked, query: string, hints = parsed) {
+  const type = filters.type ?? parsed.typeHint ?? undefined
+  const kind = filters.kind ?? hints.kindHint ?? undefined
+  const clips = search(store, { ...filters, query, type, kind, created: parsed.timeRange }, limit)
+  return applyStructuredFilters(clips, hints, { explicitKind: filters.kind, explicitType: filters.type })
+}
+
+/** The hints alone count, then the query's time alone, then a day that a text mentions. */
+function findWithoutWords(store: Store, asked: Asked): ClipboardListItem[] {
+  const { filters, parsed, limit, now } = asked
+  const { stripped, timeRange, kindHint, typeHint } = parsed
+  let found = findHinted(store, asked, '')
   // Where a query names nothing but a source that no clip has, its single words count, or it would mean every clip.
   if (!timeRange && !kindHint && !typeHint && !hasNamedSource(found, parsed))
     return rankClipboardItems(found, stripped, undefined, now)
   if (found.length === 0 && kindHint) {
     // "Slack" is a kind of clip and an application, from which pictures and links come as well.
-    const ofAnyKind = hinted('', { ...parsed, kindHint: null })
+    const ofAnyKind = findHinted(store, asked, '', { ...parsed, kindHint: null })
     if (hasNamedSource(ofAnyKind, parsed)) found = ofAnyKind
   }
-  const holdsWords = () => search(store, { ...filters, query: stripped }, limit)
-  // "Code" and "link" name a kind of clip, but texts say them too: whoever typed a title wants to see it.
-  if (!timeRange) return [...new Map([...found, ...holdsWords()].map((item) => [item.id, item])).values()]
-  if (found.length > 0) return found
+  if (found.length > 0 || !timeRange) return found
   if (kindHint) found = search(store, { ...filters, query: '', created: timeRange }, limit)
   if (found.length > 0) return found
-  const matches = holdsWords()
+  const matches = search(store, { ...filters, query: stripped }, limit)
   const candidates = matches.length > 0 ? matches : search(store, { ...filters, query: '' }, limit)
   return candidates.filter((item) => matchesMentionedDates(item, timeRange))
 }
