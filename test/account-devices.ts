@@ -5,7 +5,7 @@ import type { ForegroundSource } from '../main/capture/sources/foreground-source
 import { ClipboardDatabase } from '../main/library/clipboard-database.ts'
 import { wireEvents } from '../main/shell/start/event-wiring.ts'
 import { createSyncEngine } from '../main/sync/create-sync-engine.ts'
-import { PASSWORD, startCloud, type StandInCloud } from './cloud/start-cloud.ts'
+import { PASSWORD, providerToken, startCloud, type StandInCloud } from './cloud/start-cloud.ts'
 import { deviceFolder, type DeviceFolder } from './device-folder.ts'
 import { startCore } from './handler-fixture.ts'
 
@@ -63,6 +63,9 @@ async function startDevice(cloud: StandInCloud, folder: DeviceFolder) {
       await on(() => core.monitor.captureNow())
     },
     signIn: () => on(() => core.ask('sync:signIn', EMAIL, PASSWORD)),
+    /** Without the password, which could open the account's key. */
+    signInWithGoogle: () =>
+      on(() => core.ask('sync:signInWithGoogle', providerToken({ sub: 'ann', email: EMAIL }), 'access')),
     end,
     /** As a power cut would: what was not yet stored is lost, and nothing of this run reaches the cloud any more. */
     async kill() {
@@ -89,9 +92,9 @@ export async function startAccount({ isEncrypted = false } = {}) {
   return {
     cloud,
     uid,
-    async device(): Promise<AccountDevice> {
+    async device({ byGoogle = false } = {}): Promise<AccountDevice> {
       const device = await startDevice(cloud, deviceFolder())
-      await device.signIn()
+      await (byGoogle ? device.signInWithGoogle() : device.signIn())
       return device
     },
     /** The account's clips, as the cloud has them. */

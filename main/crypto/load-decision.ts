@@ -147,7 +147,8 @@ export function createLoadDecision(context: CryptoContext) {
   function lock(message: string): void {
     letGoOfKey(context)
     setE2eeEnabled(true)
-    sync.engine.stopListening()
+    // A start that finds the device still locked leaves its request to the others alone.
+    if (sync.published.get().enabled) sync.engine.stopListening()
     emit({ enabled: false, e2ee: 'locked', status: 'error', e2eeBlocked: null, e2eeWarning: null, error: message })
     context.startLockedHandoffWatch()
   }

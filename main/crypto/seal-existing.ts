@@ -1,5 +1,7 @@
 import { readClipDocument } from '../../packages/shared/cloud-clip-document.ts'
 import type { SmartCollectionRule } from '../../packages/shared/search-filters.ts'
+import { LARGE_CONTENT_THRESHOLD } from '../core/configuration.ts'
+import { addPendingPush } from '../core/pending-operations.ts'
 import {
   type CloudDocument,
   type CloudDocuments,
@@ -100,8 +102,26 @@ export async function sealExistingDocuments(context: CryptoContext, userId: stri
   if (!key || held.owner !== userId) return
   const documentsNow = () =>
     (isSignedIn(context, userId) && held.key?.equals(key) && signedIn(context)?.documents) || null
+  const withObjects = new Set<unknown>()
   for (const [name, reseal] of COLLECTIONS)
-    await changeAll(`users/${userId}/${name}`, documentsNow, (document) => reseal(document, key, keyId))
+    await changeAll(`users/${userId}/${name}`, documentsNow, (document) => {
+      const { enc, type, storagePath, hash } = document.fields
+      if (!enc && (type === 'file' || storagePath)) withObjects.add(hash)
+      return reseal(document, key, keyId)
+    })
+  sendAgain(context, userId, withObjects)
+}
+
+/** Files and large pictures lie beside the documents, readable too. Those that are here go up anew, in their place. */
+function sendAgain({ sync }: CryptoContext, userId: string, hashes: ReadonlySet<unknown>): void {
+  for (const hash of hashes) {
+    const id = typeof hash === 'string' && sync.library.getListItemByHash(hash)?.id
+    const clip = id ? sync.library.getItem(id) : null
+    if (!clip) continue
+    const isHere = clip.type === 'file' ? sync.files.hasToBeSealed(clip) : clip.content.length > LARGE_CONTENT_THRESHOLD
+    if (isHere) addPendingPush(userId, clip.id)
+  }
+  if (hashes.size > 0) void sync.engine.flushPendingOps()
 }
 
 const openSnippet = ({ fields }: CloudDocument, key: SyncKey): CloudFields | null => {

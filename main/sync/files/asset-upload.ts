@@ -55,6 +55,13 @@ function skipOf(path: string, index: number, error: unknown): { skipped: Skipped
   }
 }
 
+/** Went up readable before the account was encrypted, and can be sent again from here. */
+export function hasToBeSealed(context: SyncContext, userId: string, clip: ClipboardItem): boolean {
+  if (!keyFor(context, userId) || assetsIn(userId, clip.metadata).every(({ encrypted }) => encrypted)) return false
+  const kept = keptAssets(clip).filter(({ snapshotPath }) => existsSync(snapshotPath))
+  return storedPaths(clip).every((path) => existsSync(path) || kept.some(({ sourcePath }) => sourcePath === path))
+}
+
 /** Brings the files of clips into the account's cloud, sealed where the account is. */
 export function createAssetUpload(
   context: SyncContext,
@@ -153,14 +160,17 @@ export function createAssetUpload(
       const { cloud, user } = session
       const sources = storedPaths(clip)
       const isIdle = !cloud || !user || storageGate.isUnavailable() || sources.length === 0
-      if (isIdle || isUploaded(user.uid, clip)) return { item: clip, skipped: [] }
+      if (isIdle) return { item: clip, skipped: [] }
+      const isToBeSealed = hasToBeSealed(context, user.uid, clip)
+      if (!isToBeSealed && isUploaded(user.uid, clip)) return { item: clip, skipped: [] }
 
       const total = fileClipStubTotalBytes(library.getItem(clip.id)?.metadata ?? clip.metadata) ?? 0
       const rising = createRisingProgress((loaded, all) => progress.emitUploadProgress(clip, loaded, all), total)
       progress.emitUploadProgress(clip, 0, total)
       const upload: Upload = { cloud, userId: user.uid, clip, clipId, move: rising.move }
 
-      const there = new Map(assetsIn(user.uid, clip.metadata).map((asset) => [asset.id, asset]))
+      const uploaded = assetsIn(user.uid, clip.metadata).filter(({ encrypted }) => encrypted || !isToBeSealed)
+      const there = new Map(uploaded.map((asset) => [asset.id, asset]))
       const files: FileAsset[] = []
       const failures: ReturnType<typeof skipOf>[] = []
       for (const [index, path] of sources.entries()) {

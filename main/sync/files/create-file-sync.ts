@@ -6,7 +6,7 @@ import { appFolders } from '../../../platform/folders.ts'
 import { storedPaths } from '../../capture/files/file-clips.ts'
 import { runningSync, type FileSync, type SyncContext } from '../sync-context.ts'
 import { shownText } from '../sync-errors.ts'
-import { createAssetUpload } from './asset-upload.ts'
+import { createAssetUpload, hasToBeSealed } from './asset-upload.ts'
 import { isUploaded } from './file-assets.ts'
 import { createFileClipStubs, FAILED_STATES, failedTransfers } from './file-clip-stub.ts'
 import { resolveFullResImage } from './full-image.ts'
@@ -71,6 +71,7 @@ export function createFileSync(context: SyncContext): FileSync {
     ...createFileClipStubs(context, progress),
     ...createAssetUpload(context, transfers, progress),
     isUploaded: isUploadedClip,
+    hasToBeSealed: (clip) => session.user !== null && hasToBeSealed(context, session.user.uid, clip),
     materializeFileClip,
     resolveFullResImage: (clip) => resolveFullResImage(context, clip),
     retryFileTransfer,
