@@ -6,7 +6,7 @@ import { applyCloudClip } from './apply-cloud-clip.ts'
 import { cloudTime, type CloudDocument, type CloudQuery, type QuerySnapshot, type Unsubscribe } from './cloud/cloud.ts'
 import { publishFailure } from './published-state.ts'
 import { storeCloudClip } from './received-clip.ts'
-import { watchHistoryClear } from './remote-history-clear.ts'
+import { type HistoryClearWatch, watchHistoryClear } from './remote-history-clear.ts'
 import type { CloudPull, Listening, SyncContext } from './sync-context.ts'
 import { isTransientNetworkError } from './sync-errors.ts'
 
@@ -34,6 +34,7 @@ class Inbox {
   constructor(
     readonly context: SyncContext,
     readonly listening: Listening,
+    readonly historyClear: HistoryClearWatch,
     isPullComplete: boolean,
   ) {
     this.mayMoveCursor = isPullComplete
@@ -70,6 +71,7 @@ class Inbox {
   /** Returns whether lists of the pages are out of date. */
   async #apply(batch: readonly CloudDocument[]): Promise<boolean> {
     let isListed = false
+    await this.historyClear.settled()
     await this.context.library.waitForLog()
     for (let begin = performance.now(), at = 0; at < batch.length && this.listening.isCurrent(); at++) {
       const document = batch[at]!
@@ -181,8 +183,9 @@ export function createCloudPull(context: SyncContext): CloudPull {
 
     startListening(listening) {
       const cursor = getPullCursor(listening.userId)
-      const inbox = new Inbox(context, listening, cursor !== null)
-      const ends = [context.encryption.watchKeywrap(listening.userId), watchHistoryClear(context, listening)]
+      const historyClear = watchHistoryClear(context, listening)
+      const inbox = new Inbox(context, listening, historyClear, cursor !== null)
+      const ends = [context.encryption.watchKeywrap(listening.userId), historyClear.end]
       const listen = (anchor: number) => void ends.push(listenFrom(anchor, listening, inbox))
       const failed = (error: Error) => {
         console.warn('[sync] initial full pull failed (will retry on next attach):', error.message)

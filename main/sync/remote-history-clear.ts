@@ -20,6 +20,15 @@ function unsentClips(library: ClipboardDatabase, userId: string): Set<string> {
   }
 }
 
+export interface HistoryClearWatch {
+  end: Unsubscribe
+  /**
+   * Resolves when no wipe is being followed, and the server has said whether there is one. What another device has sent
+   * up since would be wiped with the rest otherwise.
+   */
+  settled(): Promise<void>
+}
+
 /**
  * Follows another device that wiped the account's history. What was used after that stays, and a device that joins the
  * account only notes an earlier wipe: its own history was never a part of what was wiped.
@@ -27,12 +36,14 @@ function unsentClips(library: ClipboardDatabase, userId: string): Set<string> {
 export function watchHistoryClear(
   { library, callbacks }: Pick<SyncContext, 'library' | 'callbacks'>,
   listening: Listening,
-): Unsubscribe {
+): HistoryClearWatch {
   const { userId, cloud } = listening
   let isJoining = getPullCursor(userId) === null && getClearSeen(userId) === 0
+  let answer = () => {}
+  const answered = new Promise<void>((resolve) => (answer = resolve))
+  let following: Promise<void> = answered
 
-  const next = async ({ document, fromCache }: DocumentSnapshot) => {
-    if (!listening.isCurrent() || fromCache) return
+  async function follow({ document }: DocumentSnapshot): Promise<void> {
     const clearedAt = document?.fields.clearedAt
     const isOld = isJoining
     isJoining = false
@@ -47,11 +58,25 @@ export function watchHistoryClear(
       console.warn('[sync] applying remote history clear failed:', (error as Error).message)
     }
   }
-  return cloud.documents.watchDocument(
+  const stop = cloud.documents.watchDocument(
     `users/${userId}/config/history`,
-    (snapshot) => void next(snapshot),
-    (error) => console.warn('[sync] cleared histories are not followed:', error.message),
+    (snapshot) => {
+      if (!listening.isCurrent() || snapshot.fromCache) return
+      following = follow(snapshot)
+      answer()
+    },
+    (error) => {
+      console.warn('[sync] cleared histories are not followed:', error.message)
+      answer()
+    },
     // An answer from memory says nothing: the server's own one may differ from it in nothing but its source.
     { includeMetadataChanges: true },
   )
+  return {
+    end() {
+      stop()
+      answer()
+    },
+    settled: () => answered.then(() => following),
+  }
 }
