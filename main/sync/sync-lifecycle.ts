@@ -23,6 +23,10 @@ export function createSyncLifecycle(context: SyncContext): SyncLifecycle {
   let listening: Listening | null = null
   const ends: Unsubscribe[] = []
   let recoverableAgainAt = 0
+  let stops = 0
+  let isBeginning = false
+  let isToBeginAgain = false
+  let endConnectionWatch: Unsubscribe = () => {}
 
   const isSignedIn = (userId: string) => session.user?.uid === userId
 
@@ -40,16 +44,10 @@ export function createSyncLifecycle(context: SyncContext): SyncLifecycle {
     stopListening()
     const current: Listening = { userId, cloud, isCurrent: () => listening === current && isSignedIn(userId) }
     listening = current
-    const { pull, handoff, collections, memberships, snippets, captureRules, pending } = context
+    const { pull, handoff, collections, memberships, snippets, captureRules } = context
     for (const part of [pull, handoff, collections, memberships, snippets, captureRules])
       ends.push(part.startListening(current))
     encryption.startListeningDeviceRequests(userId)
-    ends.push(
-      watchConnection(current, {
-        lost: () => published.emitState({ status: 'offline', error: null }),
-        back: () => pending.tick(),
-      }),
-    )
   }
 
   async function uploadHistory(userId: string): Promise<void> {
@@ -84,7 +82,10 @@ export function createSyncLifecycle(context: SyncContext): SyncLifecycle {
     if (!cloud || !user) return published.emitState({ status: 'error', error: 'Sign in to enable cloud sync' })
     const { uid } = user
     void session.registerDevice(uid)
-    if (!(await isEncryptionReady(uid)) || !isSignedIn(uid)) return
+    followConnection(uid, cloud)
+    const stopsBefore = stops
+    // Switched off meanwhile, it stays off.
+    if (!(await isEncryptionReady(uid)) || !isSignedIn(uid) || stops !== stopsBefore) return
 
     attach(uid, cloud)
     published.emitState({ enabled: true, status: 'synced', error: null })
@@ -126,6 +127,8 @@ export function createSyncLifecycle(context: SyncContext): SyncLifecycle {
   }
 
   function disable(): void {
+    stops++
+    endConnectionWatch()
     encryption.clearE2eeLoadRetry()
     stopListening()
     published.emitState({ enabled: false, status: session.user ? 'synced' : 'offline', error: null })
@@ -151,35 +154,67 @@ export function createSyncLifecycle(context: SyncContext): SyncLifecycle {
     void uploadHistory(user.uid)
   }
 
-  /** A connection that slept may look alive and carry nothing: begins with a new one. */
-  async function reconnect(): Promise<void> {
+  async function begin(userId: string, cloud: Cloud): Promise<void> {
+    const isKeyUnread = isLockedForWantOfFile()
+    if (encryption.isE2eeLoadRetryScheduled() || isKeyUnread || enabling) {
+      encryption.clearE2eeLoadRetry()
+      if (isKeyUnread) encryption.resetKeystoreRetries()
+      await cloud.reconnect()
+      await session.refreshRestoredSession()
+      if (isSignedIn(userId) && getSettings().cloudSyncEnabled) await enable()
+    } else if (published.get().enabled) {
+      stopListening()
+      await cloud.reconnect()
+      void session.refreshRestoredSession().then(() => void (isSignedIn(userId) && session.registerDevice(userId)))
+      if (!isSignedIn(userId) || !published.get().enabled || listening) return
+      attach(userId, cloud)
+      context.pending.startPendingFlushLoop()
+      if (isBackfillDone(userId)) void context.historyUpload.catchUpLocalHistory(userId)
+    }
+  }
+
+  /** The key's file could not be read, perhaps only because the user was not there to unlock the system's storage. */
+  function isLockedForWantOfFile(): boolean {
+    const { e2ee, e2eeBlocked } = published.get()
+    return e2ee === 'locked' && !e2eeBlocked && !context.held.key && encryption.getLocalSyncKeyReadError() !== null
+  }
+
+  /** A connection of before may look alive and carry nothing, or wait for minutes: begins with a new one. */
+  async function beginAnew(): Promise<void> {
     const { user, cloud } = session
-    if (!user || !cloud || !published.get().enabled) return
-    stopListening()
-    await cloud.reconnect()
-    if (!isSignedIn(user.uid) || !published.get().enabled || listening) return
-    attach(user.uid, cloud)
-    context.pending.startPendingFlushLoop()
-    if (isBackfillDone(user.uid)) void context.historyUpload.catchUpLocalHistory(user.uid)
+    if (!user || !cloud) return
+    if (isBeginning) {
+      // What that run waits for may never come: it fails now, and is followed by another.
+      isToBeginAgain = true
+      return cloud.reconnect()
+    }
+    isBeginning = true
+    do {
+      isToBeginAgain = false
+      await begin(user.uid, cloud).catch(reportEnableFailure)
+    } while (isToBeginAgain)
+    isBeginning = false
+  }
+
+  /** For as long as the user wants sync, also while its start still fails. */
+  function followConnection(userId: string, cloud: Cloud): void {
+    endConnectionWatch()
+    endConnectionWatch = watchConnection(userId, cloud, {
+      lost() {
+        if (published.get().enabled) published.emitState({ status: 'offline', error: null })
+      },
+      back() {
+        if (encryption.isE2eeLoadRetryScheduled()) void enable()
+        else context.pending.tick()
+      },
+    })
   }
 
   function connectivityRestored(): void {
     encryption.flushPendingSeal()
-    const uid = session.user?.uid
-    // One whose sign-in lapsed, or could not be unsealed at the start, may be back now.
-    if (!uid) return void session.refreshRestoredSession()
-    const { e2ee, e2eeBlocked, enabled } = published.get()
-    const isKeyUnread =
-      e2ee === 'locked' && !e2eeBlocked && !context.held.key && encryption.getLocalSyncKeyReadError() !== null
-    const refreshed = () => session.refreshRestoredSession().then(() => isSignedIn(uid))
-    if (encryption.isE2eeLoadRetryScheduled() || isKeyUnread) {
-      encryption.clearE2eeLoadRetry()
-      if (isKeyUnread) encryption.resetKeystoreRetries()
-      void refreshed().then((isSame) => void (isSame && getSettings().cloudSyncEnabled && enable()))
-    } else if (enabled) {
-      void refreshed().then((isSame) => void (isSame && session.registerDevice(uid)))
-      void reconnect()
-    }
+    // A sign-in that lapsed, or could not be unsealed at the start, may be back now.
+    if (session.user) void beginAnew()
+    else void session.refreshRestoredSession()
   }
 
   return {
@@ -189,6 +224,7 @@ export function createSyncLifecycle(context: SyncContext): SyncLifecycle {
     resync,
     connectivityRestored,
     forgetAccount() {
+      endConnectionWatch()
       recoverableAgainAt = 0
       context.blockedWritesUntil = 0
       context.historyUpload.forgetAccount()

@@ -84,11 +84,11 @@ export function connectDocuments(
   async function reconnect(): Promise<void> {
     // Those that are still listening would hear the end as a failure.
     for (const watch of watches) watch.stop()
-    const ended = library.terminate(store)
+    // On a dead connection the old client may never say that it has ended.
+    library.terminate(store).catch(() => {})
     store = open()
     dropWaiting()
     for (const watch of watches) watch.stop = watch.attach()
-    await ended
   }
 
   function watched(attach: () => Unsubscribe): Unsubscribe {
