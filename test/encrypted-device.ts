@@ -26,6 +26,7 @@ export function encryptedDevice(cloud: MemoryCloud) {
       enable: device.enable,
       disable: device.disable,
       stopListening: device.stopListening,
+      flushPendingOps: () => on(context.pending.flushPendingOps),
       clearCloudHistory: () => on(() => context.historyClear.clearCloudHistory()),
       resetBackfill: () => on(clearBackfill),
     },

@@ -67,6 +67,16 @@ describe('a cloud that changes the account’s key document', () => {
     },
   )
 
+  it('puts the document of an earlier key back: the device does not follow', async () => {
+    const { device } = await account.first()
+    const earlier = account.cloud.fields(KEYWRAP)!
+    await device.encryption.disableE2ee()
+    await device.becomes('off', { enabled: true })
+    await device.encryption.setupE2ee()
+    put(KEYWRAP, earlier)
+    await device.becomes('locked', { e2eeBlocked: 'key-replaced', enabled: false })
+  })
+
   it('makes a device that has pinned nothing refuse its key once, and not in a loop', async () => {
     await account.first()
     const second = await account.locked()

@@ -121,7 +121,7 @@ export function createLoadDecision(context: CryptoContext) {
     const { userId, documents } = account
     const startAgain = () => {
       stopBlockedWatch()
-      void sync.engine.enable()
+      if (getSettings().cloudSyncEnabled) void sync.engine.enable()
     }
     endBlockedWatch = documents.watchDocument(
       keywrapPath(userId),

@@ -1,5 +1,6 @@
 import { afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { encryptedAccount } from '../../test/encrypted-device.ts'
+import { until } from '../../test/syncing-device.ts'
 
 const KEYWRAP = 'users/ann/e2e/keywrap'
 const LOCK = 'users/ann/e2e/setup'
@@ -73,4 +74,23 @@ it('is not set up on a guess while nobody can tell whether it was turned off', a
   await device.enable()
   expect(device.state()).toMatchObject({ e2ee: 'off', enabled: false })
   expect(account.cloud.fields(KEYWRAP)).toBeUndefined()
+})
+
+it('holds back what is copied while it runs, until it can be sealed', async () => {
+  const device = account.add()
+  account.cloud.apply([{ kind: 'set', path: 'users/ann/e2e/disabled', fields: { at: 1 } }])
+  await device.enable()
+  await device.becomes('off', { enabled: true })
+  const contents: unknown[] = []
+  let copying: Promise<unknown> | undefined
+  account.cloud.refuse = (operation, path) => {
+    if (operation === 'write' && path === LOCK) copying ??= device.copy('wonder')
+    if (operation === 'write' && path === KEYWRAP) contents.push(...account.cloud.in('users/ann/clipboard'))
+    return null
+  }
+  await device.encryption.setupE2ee()
+  await copying
+  expect(contents).toEqual([])
+  await until(() => expect(account.cloud.in('users/ann/clipboard')).toMatchObject([{ fields: { content: '' } }]))
+  expect(account.held()).not.toContain('wonder')
 })

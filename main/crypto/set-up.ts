@@ -31,8 +31,15 @@ export async function setupE2ee(context: CryptoContext): Promise<{ recoveryCode:
   const account = await ensureSignedIn(context)
   if (!account) throw new Error(SIGN_IN)
   if (context.setup) throw new Error(IN_PROGRESS)
+  // What is copied meanwhile waits: it must neither go up readable, nor sealed with a key that may not come to stay.
+  const { sync } = context
+  sync.blockedWritesUntil = Infinity
   const running = setUp(context, account)
-  const end = () => void (context.setup = null)
+  const end = () => {
+    context.setup = null
+    sync.blockedWritesUntil = 0
+    void sync.engine.flushPendingOps()
+  }
   context.setup = running.then(end, end)
   return running
 }
