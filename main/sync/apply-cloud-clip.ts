@@ -33,14 +33,15 @@ function applyTombstone(
   { hash, id }: CloudClipboardDocument,
   deletedAt: number,
 ): Applied {
-  if (deletion.isOwnTombstone(hash, deletedAt)) return 'nothing'
-  const trashed = library.trashItemsByHash(hash, deletedAt, id)
+  const trashed = library.trashItemsByHash(hash, deletedAt, id, deletion.isOwnTombstone(hash, deletedAt))
   if (trashed.length > 0) callbacks().remoteDelete(trashed)
   return 'told'
 }
 
 /** Brings back what was deleted here before another device used it again, or that another device keeps on purpose. */
-function revive({ library }: SyncContext, clip: CloudClipboardDocument): boolean {
+function revive({ library, deletion }: SyncContext, clip: CloudClipboardDocument, isOwn: boolean): boolean {
+  // The news of a write of this device's that was under way when the user deleted the clip.
+  if (isOwn && library.hasOnlyDeletedItemWithHash(clip.hash) && deletion.isDeleting(clip.hash)) return false
   const usedAt = Math.max(clip.updatedAt, clip.restoredAt)
   const revived = usedAt > 0 ? library.reviveTrashedByHash(clip.hash, usedAt, clip.id) : []
   if (clip.isPinned || clip.isFavorite) revived.push(...library.reviveTrashedForKeep(clip.hash, clip.id))
@@ -54,8 +55,8 @@ export async function applyCloudClip(context: SyncContext, document: CloudDocume
   if (clip.deletedAt !== null) return applyTombstone(context, clip, clip.deletedAt)
   if (!isWholeClip(clip)) return 'nothing'
 
-  const isRevived = revive(context, clip)
   const isOwn = clip.deviceId === getDeviceId()
+  const isRevived = revive(context, clip, isOwn)
   const isHere = isLookAlikeKey(clip.hash) ? library.isLive(clip.id) : library.hasItemWithHash(clip.hash)
   if (isOwn && isHere) return isRevived ? 'listed' : 'nothing'
 

@@ -298,6 +298,10 @@ export function createCloudDeletion(context: SyncContext): CloudDeletion {
     deleteItems,
     deleteItemFromCloud,
     flushDeletes,
+    isDeleting(hash) {
+      const userId = waitingAccount(context)
+      return userId !== null && getPendingDeletes(userId).some((clip) => clip.hash === hash)
+    },
     isOwnTombstone: (hash, deletedAt) => ownClears.has(deletedAt) || ownTombstones.has(`${hash} ${deletedAt}`),
     rememberOwnClear: (at) => void ownClears.add(at),
     listRecentlyDeleted,

@@ -2,6 +2,8 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { MemoryCloud } from '../../test/memory-cloud.ts'
 import { putClip, syncingDevice, until } from '../../test/syncing-device.ts'
 
+import { getDeviceId } from '../core/device-identity.ts'
+
 let cloud: MemoryCloud
 let devices: ReturnType<typeof syncingDevice>[]
 
@@ -98,4 +100,26 @@ it('joining an account spares what is here from an old wipe, and follows a new o
   a.library.upsertItem({ content: 'copied since', createdAt: wipedAt + 5, updatedAt: wipedAt + 5 })
   clear(wipedAt)
   await until(() => expect(a.texts()).toEqual(['copied since']))
+})
+
+it('leaves deleted what the user deleted while it was on its way up', async () => {
+  const a = device()
+  await a.enable()
+  const { id, hash } = await a.copy('gone at once')
+  await until(() => expect(a.cursor()).not.toBeNull())
+  a.library.softDeleteItem(id)
+  a.connection.isOffline = true
+  await a.on(() => a.context.deletion.deleteItem({ id, hash }))
+  const later = Date.now() + 50
+  putClip(cloud, id, {
+    hash,
+    content: 'gone at once',
+    deviceId: a.on(getDeviceId),
+    updatedAt: later,
+    restoredAt: later,
+  })
+  a.connection.goOnline()
+  a.on(a.context.pending.tick)
+  await until(() => expect(cloud.fields(`users/ann/clipboard/${id}`)!.deletedAt).toBeGreaterThan(0))
+  await until(() => expect(a.texts()).toEqual([]))
 })

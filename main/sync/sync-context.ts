@@ -88,6 +88,8 @@ export interface CloudDeletion extends Pick<
   /** Carries out the deletions that wait for the cloud; rejects when it cannot be reached or refuses all of them. */
   flushDeletes(userId: string): Promise<void>
   deleteStorageForClip(userId: string, clipId: string): Promise<void>
+  /** Whether the user deleted the content here and the cloud has yet to hear of it. */
+  isDeleting(hash: string): boolean
   /** Whether this device itself wrote the deletion that the cloud tells of. */
   isOwnTombstone(hash: string, deletedAt: number): boolean
   /** This device is about to mark clips of whatever content as deleted at that time. */

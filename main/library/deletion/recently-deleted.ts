@@ -44,8 +44,11 @@ export async function trashRowsForClear(store: Store, ids: readonly string[], at
   return moved.map(({ id }) => id)
 }
 
-/** A delete made on another device, where the clip has the given id. A copy made here well after it stays. */
-export function trashItemsByHash(store: Store, hash: string, at = Date.now(), id = ''): string[] {
+/**
+ * A delete that the cloud tells of, where the clip has the given id. A copy made here well after it stays; with a delete
+ * of this device's own, whose clock is the same, any copy made after it.
+ */
+export function trashItemsByHash(store: Store, hash: string, at = Date.now(), id = '', isOwn = false): string[] {
   const [column, name] = nameOf(hash, id)
   if (!name) return []
   return changedIds(
@@ -54,7 +57,7 @@ export function trashItemsByHash(store: Store, hash: string, at = Date.now(), id
      WHERE ${column} = ? AND deleted_at IS NULL AND ${UNPROTECTED} AND updated_at <= ?`,
     at,
     name,
-    at + TOMBSTONE_CLOCK_SLACK_MS,
+    isOwn ? at : at + TOMBSTONE_CLOCK_SLACK_MS,
   )
 }
 
