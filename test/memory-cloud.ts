@@ -26,7 +26,8 @@ const isMap = (value: unknown): value is CloudFields =>
 const valueAt = (fields: CloudFields, field: string): unknown =>
   field.split('.').reduce<unknown>((value, key) => (isMap(value) ? value[key] : undefined), fields)
 
-const rank = (value: unknown) => (value === null ? 0 : ['boolean', 'number', 'string'].indexOf(typeof value) + 1)
+const RANKS = ['undefined', 'null', 'boolean', 'number', 'string', 'object']
+const rank = (value: unknown) => RANKS.indexOf(value === null ? 'null' : typeof value)
 
 function compare(a: unknown, b: unknown): number {
   if (rank(a) !== rank(b)) return rank(a) - rank(b)

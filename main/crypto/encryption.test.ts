@@ -215,3 +215,20 @@ it('hands the key on by QR code, whichever device shows it', async () => {
     key,
   })
 })
+
+it('goes through the whole account once, and from then on only asks for what is readable', async () => {
+  const { device } = await account.first()
+  await device.copy('wonder')
+  await until(() => expect(account.cloud.in('users/ann/clipboard')).toHaveLength(1))
+  const find = vi.spyOn(account.cloud, 'find')
+  account.cloud.apply([
+    { kind: 'set', path: 'users/ann/clipboard/c1', fields: { content: 'another wonder', enc: null } },
+  ])
+  await device.encryption.encryptExistingPlaintextCloud('ann')
+  const fetched = find.mock.results.flatMap(({ value }, at) => {
+    const { collection, orderBy } = find.mock.calls[at]![0]
+    return collection.endsWith('/clipboard') && orderBy?.[0] === '__name__' ? (value as { id: string }[]) : []
+  })
+  expect(fetched.map(({ id }) => id)).toEqual(['c1'])
+  expect(account.held()).not.toContain('wonder')
+})

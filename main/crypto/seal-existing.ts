@@ -7,6 +7,7 @@ import {
   type CloudDocuments,
   CloudError,
   type CloudFields,
+  type CloudQuery,
   REMOVE_FIELD,
   SERVER_TIME,
 } from '../sync/cloud/cloud.ts'
@@ -21,6 +22,7 @@ import {
 } from './cloud-documents.ts'
 import { type CryptoContext, isSignedIn, signedIn } from './crypto-context.ts'
 import type { SyncKey } from './encryption.ts'
+import { normalizeE2eeKeyId } from './envelopes.ts'
 
 const PAGE = 200
 const AT_ONCE = 20
@@ -71,44 +73,52 @@ const COLLECTIONS: [string, Reseal][] = [
 
 type Change = (document: CloudDocument) => CloudFields | null
 
-/** Goes through a collection page by page and changes what needs it; ends early when `documents` is no longer to be had. */
+/** Goes through documents page by page and changes those that need it; false when `documentsNow` ended it early. */
 async function changeAll(
-  collection: string,
+  query: Pick<CloudQuery, 'collection' | 'where'>,
   documentsNow: () => CloudDocuments | null,
   changeOf: Change,
-): Promise<void> {
+): Promise<boolean> {
   for (let startAfter: string | undefined; ;) {
     const documents = documentsNow()
-    if (!documents) return
-    const page = await documents.query({ collection, orderBy: ['__name__', 'asc'], limit: PAGE, startAfter })
+    if (!documents) return false
+    const page = await documents.query({ ...query, orderBy: ['__name__', 'asc'], limit: PAGE, startAfter })
     const changes = page.flatMap((document) => {
       const fields = changeOf(document)
       return fields ? [{ path: document.path, fields }] : []
     })
     for (let from = 0; from < changes.length; from += AT_ONCE)
       await Promise.all(changes.slice(from, from + AT_ONCE).map((change) => changeIfThere(documents, change)))
-    if (page.length < PAGE) return
+    if (page.length < PAGE) return true
     startAfter = page.at(-1)!.id
   }
 }
 
 /**
- * Seals what an account without encryption has left readable in the cloud. The first failure ends it, what is done stays
- * done, and the next start goes through all of it again.
+ * Seals what is readable in the cloud of an account that is encrypted now. The first failure ends it, and the next start
+ * begins anew. Once this device has gone through everything, it asks only for documents that say that they are readable:
+ * a large history is not fetched at every start.
  */
 export async function sealExistingDocuments(context: CryptoContext, userId: string): Promise<void> {
   const { held } = context.sync
   const { key, keyId } = held
   if (!key || held.owner !== userId) return
+  const whole = `${userId}:${normalizeE2eeKeyId(keyId)}:sealed`
+  const { done } = context.relabelProgress.get(whole)
   const documentsNow = () =>
     (isSignedIn(context, userId) && held.key?.equals(key) && signedIn(context)?.documents) || null
   const withObjects = new Set<unknown>()
-  for (const [name, reseal] of COLLECTIONS)
-    await changeAll(`users/${userId}/${name}`, documentsNow, (document) => {
+  for (const [name, reseal] of COLLECTIONS) {
+    const where: CloudQuery['where'] = done.includes(name) ? [['enc', '==', null]] : undefined
+    const isWhole = await changeAll({ collection: `users/${userId}/${name}`, where }, documentsNow, (document) => {
       const { enc, type, storagePath, hash } = document.fields
       if (!enc && (type === 'file' || storagePath)) withObjects.add(hash)
       return reseal(document, key, keyId)
     })
+    if (!isWhole) return
+    if (!where) done.push(name)
+    context.relabelProgress.set(whole, { cursors: {}, done })
+  }
   sendAgain(context, userId, withObjects)
 }
 
@@ -146,7 +156,7 @@ export async function openSharedDocuments(context: CryptoContext, userId: string
     ['snippets', openSnippet],
     ['collections', openCollection],
   ] as const)
-    await changeAll(`users/${userId}/${name}`, documentsNow, (document) => {
+    await changeAll({ collection: `users/${userId}/${name}` }, documentsNow, (document) => {
       const opened = open(document, key)
       return opened && { ...opened, enc: null, e2eeKeyId: null }
     })
