@@ -13,7 +13,7 @@ import { managedFileName, readFileAssets, SEALED_IN_CHUNKS, type FileAsset } fro
 import { localFiles, nothingKept, storePaths } from './local-files.ts'
 import { createRisingProgress, type Step } from './rising-progress.ts'
 import { decryptFileChunked, streamDecryptFile } from './sealed-file.ts'
-import type { TransferStore } from './transfer-store.ts'
+import type { TransferJob, TransferStore } from './transfer-store.ts'
 import { NEWS_INTERVAL_MS } from './upload-progress.ts'
 
 const RETRY_HINT_MS = 5000
@@ -36,6 +36,11 @@ export async function createDownloadUrl(cloud: Cloud, storagePath: string): Prom
   return { url: answer.url, size: Number(answer.size) || 0 }
 }
 
+const lockedFile = () => new StorageSkippedError('Unlock encrypted sync to open this file.')
+
+/** What was downloaded is not what was sent. */
+class DamagedFile extends Error {}
+
 /** A name for a work file, next to a file that may itself be called so. */
 const besides = (name: string, workName: string) =>
   name.toLowerCase() === workName ? `vellumate-${workName}` : workName
@@ -53,39 +58,40 @@ export function createDownloads(context: SyncContext, transfers: TransferStore) 
       return hash
     }
     const key = keyFor(context, userId)
-    if (!key) throw new StorageSkippedError('Unlock encrypted sync to open this file.')
+    if (!key) throw lockedFile()
     if (asset.cryptoVersion === SEALED_IN_CHUNKS)
       return (await decryptFileChunked(sealed, plain, key, (done, total) => move('opening', done, total))).sha256
     await streamDecryptFile(sealed, plain, key)
     return sha256File(plain)
   }
 
+  /** What an earlier run has brought of a file, in bytes. What is no beginning of it goes. */
+  async function keptBytes(partial: string, expected: number, known: TransferJob | null, storagePath: string) {
+    const size = (await sizeOf(partial)) ?? 0
+    const isTiny = size > 0 && expected > LARGE_FILE_BYTES && size < TINY_PARTIAL_BYTES
+    if (isTiny) console.info('[file-transfer] discarding tiny download partial', known?.clipId, size, expected)
+    if (!isTiny && (!known || known.storagePath === storagePath)) return size
+    await rm(partial, { force: true })
+    return 0
+  }
+
   async function fetchAsset(clipId: string, asset: FileAsset, target: string, move: Move): Promise<void> {
     const { cloud, user } = session
     if (!cloud || !user) throw new StorageSkippedError('Sign in to download this file.')
+    if (asset.encrypted && !keyFor(context, user.uid)) throw lockedFile()
     const folder = dirname(target)
     const name = basename(target)
     const partial = join(folder, besides(name, 'download.partial'))
     const plain = join(folder, besides(name, 'plain.partial'))
     const expected = asset.storedSize || asset.size
-
-    let offset = (await sizeOf(partial)) ?? 0
-    if (offset > 0 && expected > LARGE_FILE_BYTES && offset < TINY_PARTIAL_BYTES) {
-      console.info('[file-transfer] discarding tiny download partial', clipId, offset, expected)
-      await rm(partial, { force: true })
-      offset = 0
-    }
-    const id = `${clipId}:${asset.id}:download`
     const { storagePath, sha256 } = asset
+
+    const id = `${clipId}:${asset.id}:download`
     const known = await transfers.get(id)
+    const offset = await keptBytes(partial, expected, known, storagePath)
     const now = Date.now()
-    // Bytes of another object are no beginning of this one.
-    if (known && known.storagePath !== storagePath) {
-      await rm(partial, { force: true })
-      offset = 0
-    }
-    const about = { id, clipId, assetId: asset.id, direction: 'download', localPath: partial, storagePath } as const
     const { attempts = 0, createdAt = now } = known ?? {}
+    const about = { id, clipId, assetId: asset.id, direction: 'download', localPath: partial, storagePath } as const
     const kept = { ...about, sha256, totalBytes: expected, attempts, createdAt, updatedAt: now }
     await transfers.put({ ...kept, state: 'running', offset })
 
@@ -93,37 +99,37 @@ export function createDownloads(context: SyncContext, transfers: TransferStore) 
       throw new StorageSkippedError(shownText(error, 'download not authorized'), { cause: error })
     })
     const total = link.size || expected
-    const fetchFrom = async (from: number) => {
+    const onProgress = (done: number, all: number) => move('receiving', done, all)
+
+    async function fetchFrom(from: number): Promise<void> {
       // What is there whole is only opened.
-      if (total > 0 && from === total) return { size: from }
-      const options = { expectedTotal: total, onProgress: (done: number, all: number) => move('receiving', done, all) }
-      return streamHttpsToFile(link.url, partial, { ...options, offset: from > total && total > 0 ? 0 : from })
+      const { size } =
+        total > 0 && from === total
+          ? { size: from }
+          : await streamHttpsToFile(link.url, partial, { expectedTotal: total, onProgress, offset: from })
+      console.info('[file-transfer] download bytes', clipId, name, size, total)
+      await transfers.patch(id, { offset: size, totalBytes: total || size })
+      const hash = await open(asset, partial, plain, user!.uid, move).catch((error: Error) => {
+        throw error instanceof StorageSkippedError || isFullDisk(error) ? error : new DamagedFile(error.message)
+      })
+      if (sha256 && hash !== sha256) throw new DamagedFile('download hash verification failed')
     }
-    const openAndCheck = async () => {
-      const hash = await open(asset, partial, plain, user.uid, move)
-      if (sha256 && hash !== sha256) throw new Error('download hash verification failed')
-    }
+
     console.info('[file-transfer] download start', clipId, name, offset, total)
     try {
-      const { size } = await fetchFrom(offset)
-      await transfers.patch(id, { offset: size, totalBytes: total || size })
-      console.info('[file-transfer] download bytes', clipId, name, size, total)
-      await openAndCheck().catch(async (error) => {
-        if (error instanceof StorageSkippedError || isFullDisk(error)) throw error
-        // Nothing can be made of these bytes. Those of an earlier run may be the reason: once more from the start.
+      await fetchFrom(total > 0 && offset > total ? 0 : offset).catch(async (error) => {
+        if (!(error instanceof DamagedFile)) throw error
         await rm(partial, { force: true })
+        // The bytes of an earlier run may be the reason.
         if (offset === 0) throw error
         await fetchFrom(0)
-        await openAndCheck().catch(async (again) => {
-          await rm(partial, { force: true })
-          throw again
-        })
       })
       await rename(plain, target)
       await rm(partial, { force: true })
-      await transfers.patch(id, { state: 'complete', offset: total || size, error: undefined, retryAt: undefined })
+      await transfers.patch(id, { state: 'complete', error: undefined, retryAt: undefined })
     } catch (error) {
       await rm(plain, { force: true }).catch(() => {}) // The next try removes it first.
+      if (error instanceof DamagedFile) await rm(partial, { force: true }).catch(() => {}) // It won't open then either.
       const message = shownText(error, 'download failed')
       console.warn('[file-transfer] download failed', clipId, name, message)
       const failed = { attempts: attempts + 1, retryAt: Date.now() + RETRY_HINT_MS, error: message }

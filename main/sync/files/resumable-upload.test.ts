@@ -125,6 +125,17 @@ it('never goes on with another file or for another place', async () => {
   expect(hasArrived()).toBe(true)
 })
 
+it('begins anew where only the server of an earlier session is gone', async () => {
+  answer = (_method, count) => (count > 2 ? { status: 503, body: {} } : null)
+  await expect(send()).rejects.toThrow()
+  await transfers.patch('one:a:upload', { sessionUrl: 'http://127.0.0.1:9/gone' })
+  answer = () => null
+  requests = []
+  await send()
+  expect(requests[0]).toBe('POST')
+  expect(hasArrived()).toBe(true)
+})
+
 it('fails where the file is shorter than it was, nobody wants it, or the cloud refuses it', async () => {
   await expect(send({}, content.length + 1)).rejects.toThrow('the file ended before all was sent')
   const check = () => {

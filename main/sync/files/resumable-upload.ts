@@ -174,6 +174,13 @@ export async function resumableUploadFile(road: UploadRoad, file: UploadedFile):
       await noteFailure(failures, delay, status === null ? 'network error' : `HTTP ${status}`)
       await pause(delay)
       if (failures < TRIES) continue
+      if (!isAsked) {
+        // Its server may be gone for good. Where the network is down, this fails too, and the session stays for later.
+        session = await begin()
+        isAsked = true
+        failures = 0
+        continue
+      }
       if (status === null) throw new CloudError('unavailable', `resumable upload network failure at ${offset}`)
       throw refusal(status, `resumable upload chunk failed: ${status} at ${offset}`)
     }
