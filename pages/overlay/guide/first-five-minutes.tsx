@@ -12,6 +12,8 @@ import { postSubscribeSteps, type PostSubscribeStep } from './guide-steps.tsx'
 import { PairingCode } from './pairing-code.tsx'
 import './first-five-minutes.css'
 
+const FADE_MS = 200
+
 const Tip = () => (
   <p className="guide-tip">
     Tip: tap the <SparklesIcon size={13} /> in the search bar for AI, and describe what you’re after — “red hair” finds
@@ -40,22 +42,17 @@ async function markShown() {
   }
 }
 
-/** Takes a user who has signed in from this computer to their other devices, once. */
-export function FirstFiveMinutes() {
+function Guide({ isDue }: { isDue: boolean }) {
   const { config, ready } = useLaunchConfig()
-  const isSignedIn = Boolean(useSyncState()?.userId)
-  const isDue = useAppStore(
-    ({ settings }) => settings?.hasOnboarded === true && settings.postSubscribeGuideShown === false,
-  )
   const isNarrow = useAppStore(isSidebar)
   const [index, setIndex] = useState(0)
   const [isClosed, setClosed] = useState(false)
-  const isOpen = ready && isSignedIn && isDue && !isClosed
+  const isOpen = ready && isDue && !isClosed
 
   const steps = postSubscribeSteps(config.mobileWaitlistMode)
   const step = steps[Math.min(index, steps.length - 1)]!
   const isLast = index >= steps.length - 1
-  const { shown, leaving } = useLingering(isOpen || null, 200)
+  const { shown, leaving } = useLingering(isOpen || null, FADE_MS)
   if (!shown) return null
 
   function close() {
@@ -109,4 +106,14 @@ export function FirstFiveMinutes() {
       )}
     </Dialog>
   )
+}
+
+/** Takes a user who has signed in from this computer to their other devices, once. */
+export function FirstFiveMinutes() {
+  const isSignedIn = Boolean(useSyncState()?.userId)
+  const isDue = useAppStore(
+    ({ settings }) => isSignedIn && settings?.hasOnboarded === true && settings.postSubscribeGuideShown === false,
+  )
+  const { shown } = useLingering(isDue || null, FADE_MS)
+  return shown && <Guide isDue={isDue} />
 }
