@@ -102,14 +102,13 @@ describe('keyboard alone', () => {
       .getByRole('button', { name: /shortcuts/i })
       .first()
       .click()
-    const wasKept = page.evaluate(
-      () =>
-        new Promise((resolve) =>
-          addEventListener('keydown', (event) => setTimeout(() => resolve(event.defaultPrevented))),
-        ),
-    )
+    const heard = await page.evaluateHandle(() => {
+      const letters: KeyboardEvent[] = []
+      addEventListener('keydown', (event) => void (event.code === 'KeyC' && letters.push(event)))
+      return letters
+    })
     await press('Control+KeyC')
-    expect(await wasKept).toBe(true)
+    expect(await heard.evaluate((letters) => letters.map((event) => event.defaultPrevented))).toEqual([true])
     await close()
   })
 
