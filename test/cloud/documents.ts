@@ -153,8 +153,9 @@ export function matches(document: Document, parent: string, { from, where, order
   return (!where || passes(document, where)) && orderBy.every(({ field }) => fieldOf(document, field.fieldPath))
 }
 
-function passes(document: Document, { compositeFilter, fieldFilter }: Filter): boolean {
+function passes(document: Document, { compositeFilter, fieldFilter, unaryFilter }: Filter): boolean {
   if (compositeFilter) return compositeFilter.filters.every((filter) => passes(document, filter))
+  if (unaryFilter?.op === 'IS_NULL') return fieldOf(document, unaryFilter.field.fieldPath)?.nullValue !== undefined
   if (!fieldFilter) throw new Refusal('INVALID_ARGUMENT', 'This kind of filter is not known here.')
   const value = fieldOf(document, fieldFilter.field.fieldPath)
   if (!value || rank(value) !== rank(fieldFilter.value)) return false

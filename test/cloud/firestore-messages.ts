@@ -43,6 +43,7 @@ interface Field {
 export interface Filter {
   compositeFilter?: { filters: Filter[] }
   fieldFilter?: { field: Field; op: string; value: Value }
+  unaryFilter?: { field: Field; op: string }
 }
 export interface Query {
   from: { collectionId: string }[]

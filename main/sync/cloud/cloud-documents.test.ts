@@ -73,6 +73,9 @@ describe.each(services)('documents of %s', (_, start) => {
       '100',
     ])
     expect(await ids({ orderBy: ['__name__', 'asc'], startAfter: '447' })).toEqual(['448', '449'])
+    const notDeleted = { where: [['deletedAt', '==', null]], orderBy: ['__name__', 'asc'], limit: 2 }
+    expect(await ids({ ...notDeleted, startAfter: '099' })).toEqual(['101', '102'])
+    expect(await ids({ where: [['missing', '==', null]] })).toEqual([])
     const first = await documents.query({ collection, orderBy: ['at', 'desc'], limit: 3 })
     expect(first.map(({ id }) => id)).toEqual(['449', '448', '447'])
     expect(await ids({ orderBy: ['at', 'desc'], limit: 2, startAfter: first.at(-1) })).toEqual(['446', '445'])
