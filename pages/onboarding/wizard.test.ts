@@ -45,7 +45,7 @@ test('leads by Enter alone from the welcome to the shelf, and pastes nothing on 
   await isAt('q_pain')
   await enter()
   await page.getByText('Continue when you’re ready').waitFor()
-  await page.getByRole('button', { name: 'Continue', exact: true }).focus()
+  for (const key of ['ArrowRight', 'Enter', 'Tab', 'Tab', 'Tab']) await page.keyboard.press(key)
   for (const step of ['capture_mode', 'setup_prefs', 'done']) {
     await enter()
     await isAt(step)
@@ -56,7 +56,14 @@ test('leads by Enter alone from the welcome to the shelf, and pastes nothing on 
 
   expect(core.callsOf('settings:update')).toEqual([[{ hasOnboarded: true }]])
   expect(core.callsOf('onboarding:save')).toEqual([
-    [expect.objectContaining({ biggestPain: ['lose_history'], name: null, commitment: null, heardAbout: null })],
+    [
+      expect.objectContaining({
+        biggestPain: ['lose_history', 'no_cross_device'],
+        name: null,
+        commitment: null,
+        heardAbout: null,
+      }),
+    ],
   ])
   await expect.poll(() => core.callsOf('overlay:restoreBounds')).toHaveLength(1)
   expect(core.callsOf('clipboard:paste')).toEqual([])
