@@ -35,6 +35,8 @@ export interface CryptoContext {
   readonly relabelRefused: Set<string>
   /** Rises whenever an account's trust record is cleared: work that began before must not bring it back. */
   trustGeneration: number
+  /** Readable documents being sealed; every call shares the one run. */
+  sealing: Promise<void> | null
   /** Marks this run of the program as the one that sets an account up. */
   readonly setupToken: string
   /** The set-up under way; resolves when it has ended, either way. */
@@ -63,6 +65,7 @@ export function createCryptoContext(
     trustGeneration: 0,
     setupToken: newKeyId(),
     setup: null,
+    sealing: null,
   }
 }
 

@@ -287,8 +287,8 @@ export function createLoadDecision(context: CryptoContext) {
       let isWatching = true
       function judgeChange(keywrap: Keywrap | null): void {
         if (!isWatching || !isSignedIn(context, userId)) return
-        // Set-up trusts its key before the document is there, and ends with the same questions.
-        if (context.setup) return void context.setup.then(() => judgeChange(keywrap))
+        // Set-up trusts its key before the document is there: only one of another device needs a look afterwards.
+        if (context.setup) return void context.setup.then(() => keywrap && judgeChange(keywrap))
         const verdict = judge(userId, keywrap)
         const { held } = sync
         if (!keywrap || verdict.state === 'plaintext') {

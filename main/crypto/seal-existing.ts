@@ -99,7 +99,12 @@ async function changeAll(
  * begins anew. Once this device has gone through everything, it asks only for documents that say that they are readable:
  * a large history is not fetched at every start.
  */
-export async function sealExistingDocuments(context: CryptoContext, userId: string): Promise<void> {
+export function sealExistingDocuments(context: CryptoContext, userId: string): Promise<void> {
+  context.sealing ??= sealAll(context, userId).finally(() => (context.sealing = null))
+  return context.sealing
+}
+
+async function sealAll(context: CryptoContext, userId: string): Promise<void> {
   const { held } = context.sync
   const { key, keyId } = held
   if (!key || held.owner !== userId) return

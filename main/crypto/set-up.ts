@@ -134,10 +134,11 @@ async function setUp(context: CryptoContext, { userId, documents }: SignedIn): P
   } catch (error) {
     console.warn('[e2ee] the key file cannot be written yet:', error)
   }
-  await sealExistingDocuments(context, userId).catch((error: unknown) => {
+  if (!isSignedIn(context, userId)) throw new Error(SIGN_IN)
+  // A large history takes a while, and nobody has to wait for it with the recovery code.
+  sealExistingDocuments(context, userId).catch((error: unknown) => {
     console.warn('[sync] encrypting existing plaintext cloud docs failed:', error)
   })
-  if (!isSignedIn(context, userId)) throw new Error(SIGN_IN)
   context.stopLockedHandoffWatch()
   sync.published.emitState({
     e2ee: 'unlocked',
