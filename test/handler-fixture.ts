@@ -12,7 +12,7 @@ import { CurrentClip } from '../main/shell/paste/current-clip.ts'
 import { createRemoteCopies } from '../main/shell/paste/remote-copies.ts'
 import { createPasteHandlers } from '../main/shell/paste/paste-handlers.ts'
 import { createPasteQueue } from '../main/shell/paste/paste-queue.ts'
-import { unsharedClips } from '../main/sharing/share-sync.ts'
+import { createShareSync } from '../main/sharing/share-sync.ts'
 import type { SyncDeps } from '../main/sync/create-sync-engine.ts'
 import type { SyncEngine } from '../main/sync/sync-engine.ts'
 import { createAccountlessSync } from '../main/sync/accountless-sync.ts'
@@ -91,7 +91,7 @@ export function startCore({
     clipboard,
     monitor,
     syncEngine,
-    sharing: { ...unsharedClips },
+    sharing: createShareSync({ syncEngine, library }),
     currentClip,
     remoteCopies: createRemoteCopies({ desktop, library, clipboard, monitor, syncEngine, currentClip }),
     backfillCaptionMetadataToCloud: vi.fn(async () => 0),

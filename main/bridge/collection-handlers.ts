@@ -35,10 +35,8 @@ export function collectionHandlers({ events, library, overlay, sharing, syncEngi
     if (!sharing.isEnabled()) throw new Error('Sharing is not available yet.')
     const clip = library.getItem(itemId) ?? sharing.getItem(itemId)
     if (!clip) return false
-    if (clip.metadata.sensitive) throw new Error("Sensitive clips can't be shared.")
-    const { type, content, preview, title, hash, metadata } = clip
     try {
-      await sharing.shareToCollection(collectionId, { type, content, preview, title, hash, metadata })
+      await sharing.shareToCollection(collectionId, clip)
     } catch (error) {
       throw new Error(messageOf(error, 'Share failed'), { cause: error })
     }

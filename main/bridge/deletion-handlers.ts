@@ -53,11 +53,12 @@ export function deletionHandlers({ library, sharing, syncEngine, events, tray }:
     return true
   }
 
+  /** Rejects, once all others are deleted, when a clip that people share could not be. */
   async function deleteClips(given: readonly string[]): Promise<true> {
     const ids = given.filter((id) => !stopAwaiting(id))
     const shared = ids.filter((id) => sharing.getItem(id))
-    await Promise.all(
-      shared.map((id) => sharing.deleteItem(id).catch((error: Error) => console.warn('[share] delete', error))),
+    const failures = (await Promise.allSettled(shared.map(sharing.deleteItem))).filter(
+      (result) => result.status === 'rejected',
     )
     const own = ids.filter((id) => !shared.includes(id))
     const clips = own.flatMap((id) => {
@@ -67,6 +68,7 @@ export function deletionHandlers({ library, sharing, syncEngine, events, tray }:
     library.softDeleteItems(own)
     tray.refreshTrayMenu()
     if (clips.length > 0) void syncEngine.deleteItems(clips)
+    if (failures[0]) throw failures[0].reason
     return true
   }
 

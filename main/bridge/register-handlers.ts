@@ -65,7 +65,7 @@ export function registerIpcHandlers(
     ...app.requests,
     ...accountHandlers(services),
     ...encryptionHandlers(services),
-    ...sharingHandlers,
+    ...sharingHandlers(services),
   }
   const messages: MessageHandlers = { ...files.messages, ...windows.messages, ...app.messages }
 

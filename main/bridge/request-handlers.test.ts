@@ -93,9 +93,10 @@ it('shares no secret, and nothing while nobody shares', async () => {
   const [id, secret] = [add('hello'), add('hunter2')]
   await core.ask('clipboard:toggleSensitive', secret)
   await expect(core.ask('collections:addItem', 'sc-1', id)).rejects.toThrow('Sharing is not available yet.')
-  const shareToCollection = vi.fn(async () => {})
-  Object.assign(core.services.sharing, { isEnabled: () => true, shareToCollection })
+  Object.assign(core.services.sharing, { isEnabled: () => true })
   await expect(core.ask('collections:addItem', 'sc-1', secret)).rejects.toThrow("Sensitive clips can't be shared.")
+  const shareToCollection = vi.fn(async () => {})
+  Object.assign(core.services.sharing, { shareToCollection })
   expect(await core.ask('collections:addItem', 'sc-1', 'gone')).toBe(false)
   expect(await core.ask('collections:addItem', 'sc-1', id)).toBe(true)
   expect(shareToCollection).toHaveBeenCalledOnce()

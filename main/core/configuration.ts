@@ -108,5 +108,8 @@ export const UPDATE_FEED_URL: string | null = env.VELLUMATE_FEED_URL || RELEASE_
 /** Describes the newest release for programs that cannot update themselves. */
 export const UPDATE_MANIFEST_URL: string | null = env.VELLUMATE_UPDATE_URL || webSitePage('/downloads/latest.json')
 
+/** The page that opens share links; null where there is none. */
+export const SHARE_LINK_BASE_URL: string | null = env.VELLUMATE_SHARE_URL || webSitePage('/s/')
+
 /** What a phone opens that scans a QR code to link a device; the link itself stands behind its "#". */
 export const QR_LINK_WEB_URL: string = env.VELLUMATE_LINK_URL || webSitePage('/link') || 'vellumate://link'

@@ -1,36 +1,198 @@
-import type { CapturedClip, ClipboardItem, ClipboardListItem } from '../../packages/shared/clip.ts'
-import type { SharedCollectionMember, SharePerson } from '../../packages/shared/cloud-clips.ts'
+import type { ClipboardItem } from '../../packages/shared/clip.ts'
+import {
+  filterSharedClips,
+  isPeopleShareEnabled,
+  isSharedAlbumId,
+  membershipToCollection,
+  SHARED_WITH_ME_ID,
+  shareCallableErrorMessage,
+  sharedClipToClipboardItem,
+  type SharedClip,
+  type SharedCollectionMember,
+  type SharedMembership,
+  type SharePerson,
+} from '../../packages/shared/cloud-clips.ts'
 import type { Collection, SearchFilters } from '../../packages/shared/search-filters.ts'
+import type { ClipboardDatabase } from '../library/clipboard-database.ts'
+import type { CloudDocument, Unsubscribe } from '../sync/cloud/cloud.ts'
+import type { SyncEngine } from '../sync/sync-engine.ts'
+import { shareItemPayload } from './share-item.ts'
+import { asClip, asMember, asMembership, asPerson } from './shared-records.ts'
 
-/** Clips that other people share with this user, as the rest of the program uses them. */
-export interface ShareSync {
-  /** Only some accounts share with people; nothing else of this service is used while they don't. */
-  isEnabled(): boolean
-  setOnChange(listener: () => void): void
-  startIfNeeded(): boolean
-  stop(): void
-  search(filters: SearchFilters): ClipboardListItem[]
-  getItem(id: string): ClipboardItem | null
-  deleteItem(id: string): Promise<void>
-  albumCollections(): Collection[]
-  inboxCount(): number
-  listPeople(): Promise<SharePerson[]>
-  members(collectionId: string): Promise<SharedCollectionMember[]>
-  shareToCollection(collectionId: string, clip: CapturedClip & { hash: string }): Promise<void>
+/** What is held of one shared collection. */
+interface Album {
+  clips: SharedClip[]
+  members: SharedCollectionMember[]
+  stop: Unsubscribe[]
 }
 
-/** Nobody to share with: what the program uses while no account is signed in. */
-export const unsharedClips: ShareSync = {
-  isEnabled: () => false,
-  setOnChange() {},
-  startIfNeeded: () => false,
-  stop() {},
-  search: () => [],
-  getItem: () => null,
-  deleteItem: async () => {},
-  albumCollections: () => [],
-  inboxCount: () => 0,
-  listPeople: async () => [],
-  members: async () => [],
-  shareToCollection: () => Promise.reject(new Error('Sharing is not available yet.')),
+interface ShareSyncDeps {
+  syncEngine: Pick<SyncEngine, 'getFirestoreContext' | 'getState'>
+  library: Pick<ClipboardDatabase, 'resolveImageContent'>
+}
+
+const present = <Value>(value: Value | null): value is Value => value !== null
+const newestFirst = (a: SharedClip, b: SharedClip) => b.sharedAt - a.sharedAt
+
+export type ShareSync = ReturnType<typeof createShareSync>
+
+/**
+ * Clips that people share with each other: the inbox of this account and the collections that it has in common with
+ * others. All of it is listened to, and changed only through functions of the backend.
+ */
+export function createShareSync({ syncEngine, library }: ShareSyncDeps) {
+  let userId: string | null = null
+  let stopAccount: Unsubscribe[] = []
+  let inbox: SharedClip[] = []
+  let people: SharePerson[] = []
+  let memberships: SharedMembership[] = []
+  const albums = new Map<string, Album>()
+  let onChange = () => {}
+
+  const isEnabled = () => isPeopleShareEnabled(syncEngine.getState().isAdmin)
+
+  function watch(collection: string, what: string, changed: (documents: CloudDocument[]) => void): Unsubscribe {
+    const { cloud } = syncEngine.getFirestoreContext()!
+    return cloud.documents.watchQuery(
+      { collection },
+      ({ documents }) => {
+        changed(documents)
+        onChange()
+      },
+      (error) => console.warn(`[share] ${what} listen`, error.message),
+    )
+  }
+
+  function openAlbum(id: string): Album {
+    const album: Album = { clips: [], members: [], stop: [] }
+    album.stop = [
+      watch(`shared_collections/${id}/items`, 'album items', (documents) => {
+        album.clips = documents
+          .map((document) => asClip(document, id))
+          .filter(present)
+          .sort(newestFirst)
+      }),
+      watch(`shared_collections/${id}/members`, 'album members', (documents) => {
+        album.members = documents.map(asMember).sort((a, b) => (a.addedAt ?? 0) - (b.addedAt ?? 0))
+      }),
+    ]
+    return album
+  }
+
+  function followMemberships(): void {
+    const ids = new Set(memberships.map(({ collectionId }) => collectionId))
+    for (const [id, { stop }] of albums) {
+      if (ids.has(id)) continue
+      for (const end of stop) end()
+      albums.delete(id)
+    }
+    // An id is a part of a path: one that holds a slash would lead elsewhere.
+    for (const id of ids) if (!albums.has(id) && !id.includes('/')) albums.set(id, openAlbum(id))
+  }
+
+  function stop(): void {
+    for (const end of [...stopAccount, ...[...albums.values()].flatMap((album) => album.stop)]) end()
+    stopAccount = []
+    albums.clear()
+    userId = null
+    inbox = []
+    people = []
+    memberships = []
+  }
+
+  /** Listens for the signed-in account; false when nobody can share now. */
+  function startIfNeeded(enabled = isEnabled()): boolean {
+    const account = enabled ? syncEngine.getFirestoreContext() : null
+    if (!account) {
+      stop()
+      return false
+    }
+    if (userId === account.user.uid) return true
+    stop()
+    userId = account.user.uid
+    const own = `users/${userId}`
+    stopAccount = [
+      watch(`${own}/inbox`, 'inbox', (documents) => {
+        inbox = documents
+          .map((document) => asClip(document))
+          .filter(present)
+          .sort(newestFirst)
+      }),
+      watch(`${own}/share_people`, 'people', (documents) => {
+        people = documents
+          .map(asPerson)
+          .filter(present)
+          .sort((a, b) => b.lastSharedAt - a.lastSharedAt)
+      }),
+      watch(`${own}/shared_memberships`, 'memberships', (documents) => {
+        memberships = documents.map(asMembership).sort((a, b) => a.joinedAt - b.joinedAt)
+        followMemberships()
+      }),
+    ]
+    return true
+  }
+
+  async function call<Answer>(name: string, data: unknown): Promise<Answer> {
+    const account = syncEngine.getFirestoreContext()
+    if (!account) throw new Error('Sign in to share with people.')
+    try {
+      return await account.cloud.call<Answer>(name, data)
+    } catch (error) {
+      throw new Error(shareCallableErrorMessage(error), { cause: error })
+    }
+  }
+
+  /** A clip and the collection that it was found in; null stands for the inbox. */
+  function find(id: string): { clip: SharedClip; album: string | null } | null {
+    const received = inbox.find((clip) => clip.id === id)
+    if (received) return { clip: received, album: null }
+    for (const [album, { clips }] of albums) {
+      const clip = clips.find((one) => one.id === id)
+      if (clip) return { clip, album }
+    }
+    return null
+  }
+
+  return {
+    isEnabled,
+    /** Called after everything that others changed. */
+    setOnChange(listener: () => void) {
+      onChange = listener
+    },
+    startIfNeeded,
+    stop,
+    inboxCount: () => inbox.length,
+    listPeople: () => people,
+    members: (collectionId: string) => albums.get(collectionId)?.members ?? [],
+    albumCollections: (): Collection[] =>
+      memberships.map((one) => membershipToCollection(one, albums.get(one.collectionId)?.clips.length)),
+    findClip: (id: string): SharedClip | null => find(id)?.clip ?? null,
+    getItem(id: string): ClipboardItem | null {
+      const found = find(id)
+      return found && sharedClipToClipboardItem(found.clip)
+    },
+    search({ collectionId = '', query }: Pick<SearchFilters, 'collectionId' | 'query'>): ClipboardItem[] {
+      const isInbox = collectionId === SHARED_WITH_ME_ID
+      const clips = isInbox ? inbox : isSharedAlbumId(collectionId) ? (albums.get(collectionId)?.clips ?? []) : []
+      const items = filterSharedClips(clips, query).map(sharedClipToClipboardItem)
+      return isInbox ? items.map((item) => ({ ...item, collectionIds: [SHARED_WITH_ME_ID] })) : items
+    },
+
+    lookup: (email: string) => call<{ user?: SharePerson | null }>('lookupShareUser', { email }),
+    createCollection: (name: string) => call<{ collection: Collection }>('createSharedCollection', { name }),
+    addMember: (collectionId: string, email: string) => call('addSharedMember', { collectionId, email }),
+    removeMember: (collectionId: string, memberUid: string) => call('removeSharedMember', { collectionId, memberUid }),
+    sendToInbox: async (recipientUid: string, clip: ClipboardItem) =>
+      call('sendToInbox', { recipientUid, item: shareItemPayload(library, clip) }),
+    shareToCollection: async (collectionId: string, clip: ClipboardItem) =>
+      call('shareToCollection', { collectionId, item: shareItemPayload(library, clip) }),
+    /** Deletes a clip where it was found: what came by the inbox stays in the collection of all. */
+    async deleteItem(id: string): Promise<void> {
+      const found = find(id)
+      if (!found) return
+      const { album, clip } = found
+      if (album) await call('deleteSharedCollectionItem', { collectionId: album, itemId: clip.id })
+      else await call('deleteInboxItem', { itemId: clip.id })
+    },
+  }
 }

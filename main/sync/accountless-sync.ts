@@ -35,6 +35,7 @@ export function createAccountlessSync(deps: LocalFilesDeps): SyncEngine {
       callbacks.state(SIGNED_OUT_STATE)
     },
     getState: () => SIGNED_OUT_STATE,
+    getFirestoreContext: () => null,
     restoreAccount: nothing,
     enable: nothing,
     disable() {},

@@ -96,6 +96,7 @@ export function createSyncEngine(deps: SyncDeps): SyncEngine {
       published.setStateListener(callbacks.state)
     },
     getState: published.get,
+    getFirestoreContext: () => session.cloud && session.user && { cloud: session.cloud, user: session.user },
     restoreAccount: () =>
       session.restoreAccount().then(
         () => {},

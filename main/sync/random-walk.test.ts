@@ -7,7 +7,7 @@ import { deletionHandlers } from '../bridge/deletion-handlers.ts'
 import { computeClipHash } from '../core/content-hash.ts'
 import { getSettings, updateSettings } from '../core/settings-store.ts'
 import type { CoreServices } from '../services/core-services.ts'
-import { unsharedClips } from '../sharing/share-sync.ts'
+import { createShareSync } from '../sharing/share-sync.ts'
 
 /**
  * Three devices of one account do whatever users do, in any order, while they go offline, lose answers, restart and are
@@ -39,7 +39,7 @@ function run(cloud: MemoryCloud, home?: string) {
   const { context, library, on } = device
   const services = {
     library,
-    sharing: unsharedClips,
+    sharing: createShareSync({ syncEngine: { getState: device.state, getFirestoreContext: () => null }, library }),
     syncEngine: {
       getState: device.state,
       ...context.push,

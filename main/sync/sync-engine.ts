@@ -5,6 +5,7 @@ import type { AppSettings } from '../../packages/shared/app-settings.ts'
 import type { FileProgress, QrLinkState, SyncSkip, SyncState } from '../../packages/shared/sync-records.ts'
 import type { EncryptionOperations } from '../crypto/encryption.ts'
 import type { ClearableClip } from './clear-history.ts'
+import type { Cloud, CloudUser } from './cloud/cloud.ts'
 import type { IpcResult } from '../../packages/shared/vellumate-api.ts'
 
 export type WebsiteRules = Pick<AppSettings, 'websiteCaptureMode' | 'blockedWebsites' | 'allowedWebsites'>
@@ -37,6 +38,8 @@ export interface SyncCallbacks {
 export interface SyncEngine {
   setCallbacks(callbacks: SyncCallbacks): void
   getState(): SyncState
+  /** The cloud of the signed-in account, for what shares it; null while nobody is signed in. */
+  getFirestoreContext(): { cloud: Cloud; user: CloudUser } | null
   /** At start: signs the account in again that was, and syncs where the user wants that. Never rejects. */
   restoreAccount(): Promise<void>
   enable(): Promise<void>

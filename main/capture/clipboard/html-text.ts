@@ -132,6 +132,8 @@ function unwrapBareSpans(html: string): string {
   })
 }
 
+const runsScript = (name: string, value: string) => name.startsWith('on') || /^\s*javascript:/i.test(value)
+
 /** HTML with its structure, links and pictures, without fonts, colours and what mail and office programs add. */
 export function sanitizeHtml(html: string): string {
   let clean = replaceStretches(removeComments(html), /<!\[CDATA\[/g, /\]\]>/g, () => '')
@@ -146,7 +148,7 @@ export function sanitizeHtml(html: string): string {
   clean = replaceStretches(clean, /<w:/gi, /<\/w:[^<>]*>/gi, () => '')
   clean = clean.replace(/<(\/?)font(?=[\s>])/gi, '<$1span')
   clean = replaceStretches(clean, /<(?=[a-z])/gi, CLOSING, (tag) =>
-    removeAttributes(tag, (name) => PRESENTATION.has(name)),
+    removeAttributes(tag, (name, value) => PRESENTATION.has(name) || runsScript(name, value)),
   )
   return unwrapBareSpans(clean)
     .replace(/[ \t]{2,}/g, ' ')

@@ -4,7 +4,7 @@ import { AssetStore } from '../../capture/files/asset-store.ts'
 import { SharedClipboard } from '../../capture/clipboard/shared-clipboard.ts'
 import { resetSettings, updateSettings } from '../../core/settings-store.ts'
 import { libraryFolder, PIXEL, textClip } from '../../../test/library-fixture.ts'
-import { unsharedClips } from '../../sharing/share-sync.ts'
+import { createShareSync } from '../../sharing/share-sync.ts'
 import { createAccountlessSync } from '../../sync/accountless-sync.ts'
 import { CurrentClip } from './current-clip.ts'
 import { createForegroundPaste } from './foreground-paste.ts'
@@ -20,13 +20,14 @@ function shell() {
   const overlay = { isOverlayVisible: vi.fn(() => true), hideOverlay: vi.fn() }
   const pasteAutomation = { simulatePaste: vi.fn() }
   const events = { toOverlay: vi.fn(), toEveryWindow: vi.fn(), toWindow: vi.fn() }
+  const syncEngine = createAccountlessSync({ library, assets: new AssetStore({ rootDir: folder.folder }) })
   const deps = {
     desktop,
     events,
     library,
     clipboard: new SharedClipboard(desktop.clipboard),
-    syncEngine: createAccountlessSync({ library, assets: new AssetStore({ rootDir: folder.folder }) }),
-    sharing: unsharedClips,
+    syncEngine,
+    sharing: createShareSync({ syncEngine, library }),
     overlay: overlay as unknown as Overlay,
     pasteAutomation: pasteAutomation as never,
     currentClip: new CurrentClip(),

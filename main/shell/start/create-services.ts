@@ -14,7 +14,7 @@ import type { ClipboardDatabase } from '../../library/clipboard-database.ts'
 import { EmbeddingService } from '../../library/search/embedding-service.ts'
 import { imageCaptioner } from '../../library/ai/image-captioner.ts'
 import { searchContextEnricher } from '../../library/ai/search-context-enricher.ts'
-import { unsharedClips } from '../../sharing/share-sync.ts'
+import { createShareSync } from '../../sharing/share-sync.ts'
 import { createAccountlessSync } from '../../sync/accountless-sync.ts'
 import { createSyncEngine } from '../../sync/create-sync-engine.ts'
 import { createCaptionBackfill } from './account-tasks.ts'
@@ -66,7 +66,7 @@ export function createServices(desktop: Desktop, bridge: Bridge, library: Clipbo
     library,
     clipboard,
     syncEngine,
-    sharing: unsharedClips,
+    sharing: createShareSync({ syncEngine, library }),
     overlay,
     pasteAutomation,
     currentClip,

@@ -39,7 +39,7 @@ export function createApprovalWatch() {
 }
 
 export function wireSync(services: CoreServices): void {
-  const { desktop, events, syncEngine, monitor, overlay, tray, remoteCopies } = services
+  const { desktop, events, syncEngine, sharing, monitor, overlay, tray, remoteCopies } = services
   const { dialogs } = desktop
   const tellSkipped = createSkipNotice((title, body) => {
     if (dialogs.noticesSupported) void dialogs.notify({ title, body })
@@ -49,6 +49,17 @@ export function wireSync(services: CoreServices): void {
   let deleted: string[] = []
   let retentionMirroredFor: string | null = null
   let recoveryCode: string | null = null
+
+  let sharingAccount = ''
+
+  /** Only some accounts share with people, and who is signed in can change. */
+  function followSharing({ userId, isAdmin }: SyncState): void {
+    const account = `${userId} ${isAdmin}`
+    if (account === sharingAccount) return
+    sharingAccount = account
+    sharing.startIfNeeded()
+    events.toOverlay('collections:updated')
+  }
 
   function mirrorRetention({ enabled, userId }: SyncState): void {
     if (!enabled || !userId || userId === retentionMirroredFor) return
@@ -102,6 +113,7 @@ export function wireSync(services: CoreServices): void {
       events.toEveryWindow('sync:state', state)
       syncEngine.encryption.qrLink.authChanged(state.userId)
       mirrorRetention(state)
+      followSharing(state)
       // The shelf shows a new code, once, to be written down.
       if (state.e2eeRecoveryCode && state.e2eeRecoveryCode !== recoveryCode) void overlay.showOverlay(getSettings())
       recoveryCode = state.e2eeRecoveryCode

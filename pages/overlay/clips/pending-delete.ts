@@ -1,6 +1,6 @@
 import type { ClipboardListItem } from '../../../packages/shared/clip.ts'
 import { clipShelfRecency } from '../../../packages/shared/shelf-rules.ts'
-import { core } from '../../bridge/vellumate.ts'
+import { core, errorText } from '../../bridge/vellumate.ts'
 import { useAppStore } from '../../store/app-store.ts'
 import { CAPTURE_GHOST_ID } from '../../store/capture-placeholder.ts'
 import { currentView } from './shelf-view.ts'
@@ -69,11 +69,20 @@ function take(): PendingDelete | null {
   return taken
 }
 
+/** A clip that other people share may not be this user's to delete. */
+function putBack({ clips, view }: PendingDelete, error: unknown) {
+  listener?.onUndone(clips, view === currentView().signature)
+  useAppStore.getState().setToast({ message: errorText(error, 'The clip could not be deleted') })
+}
+
 /** Sends a deletion that can no longer be undone to the core. */
 export function flushPendingDelete() {
   const taken = take()
   if (!taken) return
-  if (taken.ids.size > 0) void core().clipboard.deleteMany([...taken.ids])
+  if (taken.ids.size > 0)
+    core()
+      .clipboard.deleteMany([...taken.ids])
+      .catch((error: unknown) => putBack(taken, error))
   listener?.onCommitted(taken.ids)
   const { toast, setToast } = useAppStore.getState()
   if (toast?.actionLabel === 'Undo') setToast(null)

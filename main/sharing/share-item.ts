@@ -1,0 +1,26 @@
+import type { ClipboardItem } from '../../packages/shared/clip.ts'
+import { withoutLocalMetadata } from '../../packages/shared/cloud-clip-document.ts'
+import { isRecoveryCodeClip } from '../library/clips/recovery-clip.ts'
+import type { ClipboardDatabase } from '../library/clipboard-database.ts'
+
+/** A document of the cloud holds a mebibyte; the rest is for its names. */
+const MAX_BYTES = 900_000
+
+/** A clip as another person's shelf receives it. */
+export type ShareItemPayload = Pick<ClipboardItem, 'type' | 'content' | 'preview' | 'title' | 'hash' | 'metadata'>
+
+/** Throws, with a sentence for the user, for a clip that must not leave or that would be of no use to anyone else. */
+export function shareItemPayload(
+  library: Pick<ClipboardDatabase, 'resolveImageContent'>,
+  clip: ClipboardItem,
+): ShareItemPayload {
+  const { type, preview, title, hash } = clip
+  if (isRecoveryCodeClip(clip.metadata) || clip.metadata.sensitive === true)
+    throw new Error("Sensitive clips can't be shared.")
+  if (type === 'file') throw new Error("Files can't be shared this way. Copy a share link for the file instead.")
+  const content = type === 'image' ? library.resolveImageContent(clip) || clip.content : clip.content
+  const payload = { type, content, preview, title, hash, metadata: withoutLocalMetadata(clip.metadata) }
+  if (Buffer.byteLength(JSON.stringify(payload)) > MAX_BYTES)
+    throw new Error('This clip is too large to be shared this way. Copy a share link for it instead.')
+  return payload
+}

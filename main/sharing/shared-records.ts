@@ -1,0 +1,68 @@
+/** What other accounts have written, checked and cleaned where it enters. */
+import type {
+  SharedClip,
+  SharedCollectionMember,
+  SharedMembership,
+  SharePerson,
+} from '../../packages/shared/cloud-clips.ts'
+import { sanitizeHtml } from '../capture/clipboard/html-text.ts'
+import type { CloudDocument } from '../sync/cloud/cloud.ts'
+
+const PREVIEW_LENGTH = 500
+/** More than any title needs; a hostile one would fill the shelf. */
+const MAX_TITLE_LENGTH = 1000
+const TYPES = ['url', 'code', 'richtext', 'html'] as const
+
+const text = (value: unknown) => (typeof value === 'string' ? value : undefined)
+const time = (value: unknown) => (typeof value === 'number' && Number.isFinite(value) && value > 0 ? value : 0)
+
+/** Null for a document that holds nothing to show. */
+export function asClip(
+  { id: documentId, fields }: CloudDocument,
+  collectionId: string | null = null,
+): SharedClip | null {
+  const given = text(fields.content) ?? ''
+  if (!given.trim()) return null
+  const claimed = TYPES.find((type) => type === fields.type) ?? 'text'
+  // An address that would run something in a browser is only a text.
+  const type = claimed === 'url' && !/^\s*https?:\/\//i.test(given) ? 'text' : claimed
+  const content = type === 'html' ? sanitizeHtml(given) : given
+  const id = text(fields.id) || documentId
+  const preview = (text(fields.preview) ?? given).slice(0, PREVIEW_LENGTH)
+  return {
+    id,
+    type,
+    content,
+    preview,
+    title: (text(fields.title) ?? (preview || 'Shared clip')).slice(0, MAX_TITLE_LENGTH),
+    hash: text(fields.hash) ?? id,
+    sharedByUid: text(fields.sharedByUid) ?? '',
+    sharedByEmail: text(fields.sharedByEmail) ?? '',
+    sharedAt: time(fields.sharedAt),
+    collectionId: collectionId ?? text(fields.collectionId) ?? null,
+  }
+}
+
+export function asPerson({ fields }: CloudDocument): SharePerson | null {
+  const [uid, email, displayName] = [text(fields.uid), text(fields.email), text(fields.displayName)]
+  if (uid === undefined || email === undefined) return null
+  return { uid, email, ...(displayName && { displayName }), lastSharedAt: time(fields.lastSharedAt) }
+}
+
+export const asMembership = ({ id, fields }: CloudDocument): SharedMembership => ({
+  collectionId: text(fields.collectionId) || id,
+  name: text(fields.name) || 'Shared',
+  role: fields.role === 'owner' ? 'owner' : 'member',
+  ownerUid: text(fields.ownerUid) ?? '',
+  joinedAt: time(fields.joinedAt),
+  memberCount: time(fields.memberCount) || 1,
+})
+
+export function asMember({ id, fields }: CloudDocument): SharedCollectionMember {
+  return {
+    uid: text(fields.uid) || id,
+    email: text(fields.email) ?? '',
+    role: fields.role === 'owner' ? 'owner' : 'member',
+    addedAt: time(fields.addedAt),
+  }
+}
