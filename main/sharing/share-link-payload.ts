@@ -36,8 +36,8 @@ export const generateShareLinkKey = (): Buffer => randomBytes(SHARE_LINK_KEY_BYT
 /** A name that no file system and no web page takes for a path. */
 export function sanitizeShareFilename(name: unknown, fallback = 'shared-file'): string {
   if (typeof name !== 'string') return fallback
-  // oxlint-disable-next-line no-control-regex -- they are what no file name may hold
   const clean = name
+    // oxlint-disable-next-line no-control-regex -- they are what no file name may hold
     .replace(/[\u0000-\u001f\u007f/\\]/g, '_')
     .trim()
     .slice(0, 200)

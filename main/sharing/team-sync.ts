@@ -115,7 +115,7 @@ class Listeners {
   }
 
   stopAll(): void {
-    for (const key of [...this.#running.keys()]) this.stop(key)
+    for (const key of this.#running.keys()) this.stop(key)
   }
 }
 
@@ -279,7 +279,7 @@ export function createTeamSync({ getFirestoreContext }: Pick<SyncEngine, 'getFir
       return feeds.start(workspaceId, [
         watch<WorkspaceClip>(`workspaces/${workspaceId}/clips`, told.onClips, (documents) =>
           inOrder<WorkspaceClip & { sharedAtTs?: unknown }>(documents, 'sharedAt', true).map(
-            ({ sharedAtTs: _, ...clip }) => clip,
+            ({ sharedAtTs: _stored, ...clip }) => clip,
           ),
         ),
         watch<WorkspaceSnippet>(`workspaces/${workspaceId}/snippets`, told.onSnippets, (documents) =>
