@@ -130,7 +130,9 @@ export function createRemoteCopies(deps: RemoteCopiesDeps) {
           !isRepeat(clip)
         )
       }
-      if (clip.metadata.sensitive || clip.metadata.deviceId === getDeviceId() || !mayApply()) return
+      const { sensitive, transferPending, deviceId } = clip.metadata
+      // Files that are still on their way here are told of again when they have arrived.
+      if (sensitive || transferPending || deviceId === getDeviceId() || !mayApply()) return
       inTurn.history
         .run(() => applyFresh(clip, copiedAt, mayApply))
         .catch((error: Error) => console.warn('[auto-copy-history] pipeline failed:', error.message))
