@@ -35,10 +35,7 @@ export function clipHandlers(services: CoreServices) {
       if (!clip) return null
       return clip.type === 'image' && clip.metadata.storagePath ? syncEngine.resolveFullResImage(clip) : clip.content
     },
-    'clipboard:keepCurrent': async () => {
-      await monitor.keepCurrent()
-      return true as const
-    },
+    'clipboard:keepCurrent': () => monitor.keepCurrent(),
 
     'clipboard:toggleFavorite': (_asking, id) => pushed(library.toggleFavorite(id)),
     'clipboard:togglePin': (_asking, id) => pushed(library.togglePin(id)),

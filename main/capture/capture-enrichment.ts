@@ -10,7 +10,7 @@ import { enrichFileClip } from './files/file-clips.ts'
 import { takeSnapshots } from './file-transfers.ts'
 import { getForegroundSourceAsync, type ForegroundSource } from './sources/foreground-source.ts'
 import { getPlainText } from './clipboard/html-text.ts'
-import { isPasswordManager, shouldIgnoreCopy, type IgnoreSettings } from './ignore-rules.ts'
+import { shouldIgnoreCopy, type IgnoreSettings } from './ignore-rules.ts'
 import { fetchImageAsDataUrl, unfurlUrl } from './link-previews.ts'
 import { detectEntitiesNative, mightContainEntities } from './native-entities.ts'
 
@@ -54,6 +54,8 @@ export interface StoredCapture {
   clip: CapturedClip
   formats: readonly string[]
   sensitive: boolean
+  /** The user asked for it: no rule takes it back. */
+  isKept?: boolean
 }
 
 export interface EnrichmentContext extends CaptureContext {
@@ -131,15 +133,11 @@ async function keepFiles(context: EnrichmentContext, { item, clip }: StoredCaptu
  * Takes a stored clip back that the user wants ignored. A copy that merged into an older clip, or one that the user has
  * pinned meanwhile, stays: it is not this capture's to remove.
  */
-function withdraw(
-  { database, tell }: EnrichmentContext,
-  { item: { id, copyCount } }: StoredCapture,
-  source: ForegroundSource,
-): boolean {
+function withdraw({ database, tell }: EnrichmentContext, { item: { id, copyCount } }: StoredCapture): boolean {
   const current = database.getListItem(id)
   if (!current || copyCount > 1 || current.isPinned || current.isFavorite) return false
-  // Not every password looks like one: it must not lie readable in Recently Deleted for a month.
-  if (isPasswordManager(source)) database.mergeItemMetadata(id, { sensitive: true })
+  // What the user wants nowhere must not lie readable in Recently Deleted for a month.
+  database.mergeItemMetadata(id, { sensitive: true })
   database.softDeleteItem(id)
   tell('onRejectedCapture', { id, hash: current.hash })
   return true
@@ -155,7 +153,8 @@ async function findSource(context: EnrichmentContext, capture: StoredCapture): P
   const provenance = isText(clip) && detectProvenance(getPlainText(clip), appName, Date.now(), windowTitle)
   await nextTurn()
   if ((!appName && !appIcon && !sourceUrl) || !isPresent(context, id)) return false
-  if (shouldIgnoreCopy(context.settings.ignore, source, clip, formats)) return withdraw(context, capture, source)
+  if (!capture.isKept && shouldIgnoreCopy(context.settings.ignore, source, clip, formats))
+    return withdraw(context, capture)
 
   const stored = context.database.getListItem(id)
   if (!stored) return false

@@ -159,7 +159,7 @@ describe('the user’s rules', () => {
   it('cap the size of all but pictures', async () => {
     monitor.setMaxItemBytes(4)
     await copy('ééé')
-    await monitor.keepCurrent()
+    expect(await monitor.keepCurrent()).toMatchObject({ ok: false, error: /larger/ })
     expect(stored()).toEqual([])
     monitor.setMaxItemBytes(0)
     await monitor.keepCurrent()
@@ -179,6 +179,53 @@ describe('the user’s rules', () => {
     expect(stored()).toEqual([['shared', 2], 'between'])
     expect(rejected).toEqual([captured.find(({ content }) => content === 'secret')?.id])
     expect(database.listRecentlyDeletedLocal()).toMatchObject([{ id: rejected[0], sensitive: true }])
+
+    await copy('wanted')
+    await settled()
+    expect(await monitor.keepCurrent()).toEqual({ ok: true })
+    await settled()
+    expect(stored()[0]).toBe('wanted')
+  })
+})
+
+describe('what is a new copy', () => {
+  beforeEach(() => {
+    vi.useFakeTimers({ toFake: ['Date'], now: Date.now() })
+    return () => vi.useRealTimers()
+  })
+  const later = () => vi.advanceTimersByTime(1500)
+
+  it('is the last clip copied once more, after it was deleted or only pasted', async () => {
+    await copy('old')
+    await copy('last')
+    database.softDeleteItem(captured.at(-1)!.id)
+    await monitor.captureNow()
+    desktop.clipboard.copy({ text: 'last' }) // A clipboard manager takes it over.
+    await monitor.captureNow()
+    expect(stored()).toEqual(['old'])
+    later()
+    await copy('last')
+    expect(stored()).toEqual(['last', 'old'])
+
+    await writeToClipboard(clipboard, { type: 'text', content: 'old' })
+    later()
+    await monitor.captureNow()
+    expect(stored()).toEqual(['last', 'old'])
+    await copy('old')
+    later()
+    await copy('old')
+    expect(stored()).toEqual([['old', 2], 'last'])
+  })
+
+  it('is each of two large pictures, however soon they follow each other', async () => {
+    const noise = { type: 'gaussian', mean: 128, sigma: 60 } as const
+    const create = { width: 900, height: 900, channels: 3, background: '#000', noise } as const
+    const pictures = await Promise.all([1, 2].map(() => sharp({ create }).png().toBuffer()))
+    monitor.start()
+    for (const [at, image] of pictures.entries()) {
+      desktop.clipboard.copy({ image })
+      await vi.waitFor(() => expect(database.countActiveItems()).toBe(at + 1), 5000)
+    }
   })
 })
 
@@ -211,6 +258,23 @@ describe('what is no new copy', () => {
     newMonitor().start()
     await monitor.captureNow()
     expect(stored()).toEqual([['old', 2], 'kept'])
+  })
+
+  it('is what is left of the newest clip at the next start, or of an expanded snippet', async () => {
+    const restart = async (text: string) => {
+      monitor.stop()
+      desktop.clipboard.copy({ text })
+      newMonitor().start()
+      await monitor.captureNow()
+    }
+    desktop.clipboard.copy({ text: 'a\tb', html: '<table><tr><td>a<td>b</table>' })
+    await monitor.captureNow()
+    await restart('a\tb')
+    database.createSnippet({ trigger: ';bye', body: 'Kind regards' })
+    await restart('Kind regards ')
+    expect(stored()).toEqual(['<table><tr><td>a<td>b</table>'])
+    await restart('Kind words')
+    expect(stored()[0]).toBe('Kind words')
   })
 
   it('is a clip that the user deleted and that still lies on the clipboard at the next start', async () => {

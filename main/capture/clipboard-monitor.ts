@@ -1,12 +1,13 @@
 import { join } from 'node:path'
-import { setImmediate as nextTurn } from 'node:timers/promises'
+import { setImmediate as nextTurn, setTimeout as wait } from 'node:timers/promises'
 import { isCapturePaused } from '../../packages/shared/capture-policy.ts'
 import type { CaptureMode } from '../../packages/shared/capture-policy.ts'
 import type { CapturedClip, ClipboardItem } from '../../packages/shared/clip.ts'
 import type { RetentionPolicy } from '../../packages/shared/search-filters.ts'
+import type { IpcResult } from '../../packages/shared/vellumate-api.ts'
 import type { ClipboardSnapshot } from '../../platform/clipboard.ts'
 import { appFolders } from '../../platform/folders.ts'
-import { contentHash } from '../core/content-hash.ts'
+import { contentHash, withHash } from '../core/content-hash.ts'
 import { isDiskFull } from '../core/whole-files.ts'
 import { getDeviceId } from '../core/device-identity.ts'
 import type { ClipboardDatabase } from '../library/clipboard-database.ts'
@@ -20,6 +21,7 @@ import {
   type EnrichmentContext,
   type EnrichmentSettings,
   type Lookups,
+  type StoredCapture,
 } from './capture-enrichment.ts'
 import { clipIdentityHash, computePollSignature, type PollSignature } from './clipboard/clipboard-signature.ts'
 import { analyseText, describeCopy, isSensitiveCopy } from './describe-copy.ts'
@@ -27,7 +29,8 @@ import { captureFileFromDisk } from './file-from-disk.ts'
 import { reconcileStuckFileTransfers } from './file-transfers.ts'
 import type { ForegroundSource } from './sources/foreground-source.ts'
 import { DEFAULT_IGNORE_SETTINGS, shouldIgnoreCopy, type IgnoreSettings } from './ignore-rules.ts'
-import { countsAsOwnWrite, DEFAULT_COPY_RULES, judgeCopy } from './judge-copy.ts'
+import { countsAsOwnWrite, DEFAULT_COPY_RULES, judgeCopy, type CopyVerdict } from './judge-copy.ts'
+import { isRestOf, wasExpanded } from './left-over.ts'
 import { hydratePendingImages } from './pending-images.ts'
 import type { SharedClipboard } from './clipboard/shared-clipboard.ts'
 import { sweepClearCopies } from './clipboard/sweep-clear-copies.ts'
@@ -43,6 +46,18 @@ const RETENTION_DELAY_MS = 2000
 const SWEEP_DELAY_MS = 60_000
 /** A busy program or a full disk may do better in a moment; beyond that, reading the same state again is no use. */
 const MAX_ATTEMPTS = 3
+/** A clipboard manager that takes over what another program copied, or we have written, does so at once. */
+const TAKE_OVER_MS = 1000
+
+type Outcome = CopyVerdict | 'empty' | 'disk-full' | 'changed' | 'failed'
+
+/** Why a copy that the user wanted kept was not; for the user. */
+const NOT_KEPT: Partial<Record<Outcome, string>> = {
+  empty: 'There is nothing on the clipboard that can be kept.',
+  'too-large': 'This copy is larger than your settings allow for one clip.',
+  'disk-full': 'The disk is full. This copy is kept as soon as there is space.',
+}
+const NOT_READ = 'The clipboard could not be read. Copy it once more and try again.'
 
 export interface CaptureServices {
   database: ClipboardDatabase
@@ -77,7 +92,6 @@ export class ClipboardMonitor {
   #life = {}
   #isOver = false
 
-  #forceKeepNext = false
   #needsPrimeOnResume = false
   #guardTrashedOnFirstRead = false
   #attempts = { state: '', count: 0 }
@@ -178,12 +192,17 @@ export class ClipboardMonitor {
     })
   }
 
-  /** Stores what is on the clipboard because the user wants it, whatever the rules say. */
-  keepCurrent(): Promise<void> {
+  /** Stores what is on the clipboard because the user wants it, whatever the rules say, or tells why it could not. */
+  keepCurrent(): Promise<IpcResult> {
     return this.#clipboard.alone(async () => {
-      this.#forceKeepNext = true
       this.#needsPrimeOnResume = false
-      await this.captureNow()
+      let outcome: Outcome = 'failed'
+      for (let attempt = 0; attempt < MAX_ATTEMPTS && /^(?:changed|failed)$/.test(outcome); attempt++) {
+        if (attempt > 0) await wait(POLL_MS)
+        this.#clipboard.seen.forgetSignature()
+        outcome = await this.#poll(true)
+      }
+      return outcome === 'store' ? { ok: true } : { ok: false, error: NOT_KEPT[outcome] ?? NOT_READ }
     })
   }
 
@@ -242,42 +261,55 @@ export class ClipboardMonitor {
   }
 
   /** Looks at the clipboard once. Never rejects. */
-  async #poll(): Promise<void> {
-    const isKeep = this.#forceKeepNext
-    this.#forceKeepNext = false
+  async #poll(isKeep = false): Promise<Outcome> {
     try {
-      await this.#look(isKeep)
+      const outcome = await this.#look(isKeep)
       this.#lastFailure = ''
+      return outcome
     } catch (error) {
       const failure = String(error)
       // Ten lines a second would say no more than the first.
       if (failure !== this.#lastFailure) console.error('[clipboard] poll failed:', error)
       this.#lastFailure = failure
+      return 'failed'
     }
   }
 
-  async #look(isKeep: boolean): Promise<void> {
-    if (this.#isOver) return
+  async #look(isKeep: boolean): Promise<Outcome> {
+    if (this.#isOver) return 'failed'
     const { seen, port, tools } = this.#clipboard
     const now = Date.now()
     if (!isKeep && isCapturePaused(this.#rules.capturePausedUntil, now)) {
       this.#needsPrimeOnResume = true
-      return
+      return 'unwanted'
     }
     if (!isKeep && this.#needsPrimeOnResume) {
       // What was copied during the pause stays out of the library.
       this.#guardTrashedOnFirstRead = false
       this.#needsPrimeOnResume = !(await this.#clipboard.takeNote())
-      return
+      return 'unwanted'
     }
-    if (port.serial !== null && port.serial === seen.lastSerial) return
+    if (port.serial !== null && port.serial === seen.lastSerial) return 'seen-before'
 
     const life = this.#life
     const snapshot = await port.snapshot()
-    if (life !== this.#life) return
+    if (life !== this.#life) return 'failed'
     const signature = computePollSignature(snapshot, tools.platform, seen.imageFingerprintCache, now)
-    if (signature && signature.sig === seen.lastPollSig) seen.lastSerial = snapshot.serial
-    else await this.#handleChange(snapshot, signature, isKeep, now)
+    const isSame = signature?.sig === seen.lastPollSig
+    const isUnchanged = isSame && !this.#isCopiedAnew(snapshot, () => seen.lastContentHash, now)
+    if (!signature || !isUnchanged) return this.#handleChange(snapshot, signature, isKeep, now)
+    seen.lastSerial = snapshot.serial
+    return 'seen-before'
+  }
+
+  /**
+   * Whether the last clip was copied once more after it had lost its place in front: it was deleted meanwhile, or had
+   * only been pasted.
+   */
+  #isCopiedAnew({ serial }: ClipboardSnapshot, hash: () => string, now: number): boolean {
+    const { seen, port } = this.#clipboard
+    if (port.serial === null || seen.lastClipSerial === null || serial === seen.lastClipSerial) return false
+    return now - seen.lastHashSeenAt >= TAKE_OVER_MS && this.#context.database.newestHash() !== hash()
   }
 
   /** Reads a state of the clipboard that was not seen before. When that fails, the next polls try it again. */
@@ -286,7 +318,7 @@ export class ClipboardMonitor {
     signature: PollSignature | null,
     isKeep: boolean,
     now: number,
-  ): Promise<void> {
+  ): Promise<Outcome> {
     const { seen } = this.#clipboard
     const { tell } = this.#context
     const state = signature?.sig ?? `unreadable ${snapshot.serial}`
@@ -299,7 +331,6 @@ export class ClipboardMonitor {
     const startOver = () => {
       Object.assign(seen, before)
       this.#guardTrashedOnFirstRead = guardTrashed
-      this.#forceKeepNext ||= isKeep
     }
 
     seen.lastPollSig = signature?.sig ?? null
@@ -309,6 +340,7 @@ export class ClipboardMonitor {
       if (outcome === 'changed') startOver()
       else if (signature || count >= MAX_ATTEMPTS) seen.lastSerial = snapshot.serial
       if (signature) this.#attempts.count = 0
+      return outcome
     } catch (error) {
       if (count < MAX_ATTEMPTS) startOver()
       else seen.lastSerial = snapshot.serial
@@ -318,36 +350,36 @@ export class ClipboardMonitor {
     }
   }
 
-  async #capture(
-    snapshot: ClipboardSnapshot,
-    rest: string,
-    isKeep: boolean,
-    now: number,
-  ): Promise<'changed' | 'handled'> {
+  async #capture(snapshot: ClipboardSnapshot, rest: string, isKeep: boolean, now: number): Promise<Outcome> {
     const life = this.#life
     const { seen, tools } = this.#clipboard
     const { database } = this.#context
     const { formats } = snapshot
-    const clip = await this.#clipboard.readSnapshot(snapshot)
-    if (clip === undefined) return 'changed'
+    const read = await this.#clipboard.readSnapshot(snapshot)
+    if (read === undefined) return 'changed'
+    const clip = read && (await withHash(read))
     debugCapture(() => {
       const textLength = snapshot.text().length
       return `poll formats=${JSON.stringify(formats)} captured=${clip?.type ?? null} textLen=${textLength}`
     })
     const isFirstRead = this.#guardTrashedOnFirstRead
     this.#guardTrashedOnFirstRead = false
-    if (!clip) return 'handled'
-    if (life !== this.#life) return 'handled'
+    if (!clip) return 'empty'
+    if (life !== this.#life) return 'failed'
     // Each step with a long text takes some milliseconds: between two of them, everything else goes on.
     await nextTurn()
     const knownHash = isFirstRead ? database.hashOf(clip) : ''
     const [newest] = isFirstRead ? database.getAllItems(1) : []
-    const isLeftOver = isFirstRead && (newest?.hash === knownHash || database.hasOnlyDeletedItemWithHash(knownHash))
+    const isStillThere = isFirstRead && (newest?.hash === knownHash || isRestOf(clip, newest))
+    const isSnippet = isFirstRead && wasExpanded(clip, database.listSnippets())
+    const isLeftOver = isStillThere || isSnippet || (isFirstRead && database.hasOnlyDeletedItemWithHash(knownHash))
     const isPicture = clip.type === 'image'
     const hash = isPicture && !(await seen.wasPicture(clip)) ? contentHash(clip) : clipIdentityHash(clip)
     const isSynced = isPicture && (await this.#isFromOtherDevice(clip, now))
     const sensitive = this.#settings.detectSensitiveContent && isSensitiveCopy(clip, formats)
-    const judge = () => judgeCopy({ clip, hash, rest, now, isKeep, sensitive, isSynced, isLeftOver }, seen, this.#rules)
+    const isAnew = this.#isCopiedAnew(snapshot, () => database.hashOf(clip), now)
+    const copied = { clip, hash, rest, now, isKeep, isAnew, sensitive, isSynced, isLeftOver }
+    const judge = () => judgeCopy(copied, seen, this.#rules)
     const copy = life === this.#life && judge() === 'store' ? await database.prepareCopy(clip) : null
     const found = copy ? analyseText(clip) : {}
     await nextTurn()
@@ -355,25 +387,27 @@ export class ClipboardMonitor {
     // Nothing is awaited from here to the end, so that no other copy and no change of settings comes between.
     const verdict = judge()
     if (life !== this.#life || verdict !== 'store') copy?.discard()
-    if (life !== this.#life) return 'handled'
+    if (life !== this.#life) return 'failed'
     const ownWrite = countsAsOwnWrite(verdict, seen)
+    let outcome: Outcome = verdict
     if (copy && verdict === 'store') {
       const metadata = describeCopy(clip, formats, sensitive, tools.platform, found)
       const onStored = (item: ClipboardItem) => {
         this.#announce(item)
-        this.#finish(item, clip, formats, sensitive)
+        this.#finish({ item, clip, formats, sensitive, isKept: isKeep })
       }
       try {
         onStored(copy.store(metadata))
       } catch (error) {
         if (!isDiskFull(error)) throw error
         this.#unstored.add({ clip, metadata, onStored })
+        outcome = 'disk-full'
       }
     }
-    if (verdict === 'not-a-copy' && newest?.hash === knownHash) this.#context.tell('onStillThere', newest.id)
-    seen.rememberLastClip(clip, ownWrite)
+    if (verdict === 'not-a-copy' && newest && isStillThere) this.#context.tell('onStillThere', newest.id)
+    seen.rememberLastClip(clip, ownWrite, snapshot.serial)
     seen.lastPollRest = rest
-    return 'handled'
+    return outcome
   }
 
   /** A picture that was copied on another device can arrive on this clipboard too, encoded anew. */
@@ -385,11 +419,15 @@ export class ClipboardMonitor {
   }
 
   /** Starts what a stored copy still needs; it arrives later, as updates of the clip. */
-  #finish(item: ClipboardItem, clip: CapturedClip, formats: readonly string[], sensitive: boolean): void {
+  #finish(copy: StoredCapture): void {
+    const { item, clip } = copy
     const { pendingImageSrcs } = clip.metadata
-    if (pendingImageSrcs?.length) this.hydratePendingImages(item.id, pendingImageSrcs, clip.type === 'file')
+    // Copied once more, the clip has its pictures, unless they could not be had.
+    const { pendingImageSrcs: missing, pendingImageError } = item.metadata
+    if (pendingImageSrcs?.length && (missing?.length || pendingImageError))
+      this.hydratePendingImages(item.id, pendingImageSrcs, clip.type === 'file')
     // A picture's content is large, and none of this looks at it.
     const captured = clip.type === 'image' ? { ...clip, content: '' } : clip
-    void enrichCapture(this.#context, { item, clip: captured, formats, sensitive })
+    void enrichCapture(this.#context, { ...copy, clip: captured })
   }
 }

@@ -36,6 +36,8 @@ export interface Copy {
   sensitive: boolean
   /** The user asked to keep what is on the clipboard. */
   isKeep: boolean
+  /** The last clip was copied once more after it had lost its place in front. */
+  isAnew: boolean
   /** A picture that came from another device moments ago. */
   isSynced: boolean
   /** The program has just started, and this lay on the clipboard before: it is the newest clip, or one that was deleted. */
@@ -53,7 +55,8 @@ export function judgeCopy(copy: Copy, seen: SeenClipboard, rules: CopyRules): Co
   if (isLarger(clip.content, isPicture ? IMAGE_MAX_ITEM_BYTES : rules.maxItemBytes)) return 'too-large'
   if (!isKeep) {
     const timing = { now, lastSeenAt: seen.lastHashSeenAt, exactAlwaysSkips: seen.lastHashFromOwnWrite }
-    if (shouldSkipNearDuplicateCapture(hash, seen.lastHash, rest, seen.lastPollRest, timing)) return 'seen-before'
+    if (!copy.isAnew && shouldSkipNearDuplicateCapture(hash, seen.lastHash, rest, seen.lastPollRest, timing))
+      return 'seen-before'
     if (copy.isSynced || copy.isLeftOver) return 'not-a-copy'
   }
   const action = decideCaptureAction({

@@ -17,6 +17,18 @@ export async function hashPicture(bytes: Uint8Array): Promise<string> {
   return Buffer.from(digest).toString('hex')
 }
 
+/** From here on, hashing a text would be felt. */
+const LONG_TEXT = 100_000
+
+/** A copy with its hash, worked out once and for a long text beside the event loop. */
+export async function withHash<Clip extends Pick<CapturedClip, 'type' | 'content' | 'rawHash'>>(
+  clip: Clip,
+): Promise<Clip & { hash: string }> {
+  if (clip.rawHash || clip.content.length < LONG_TEXT) return { ...clip, hash: contentHash(clip) }
+  const digest = await webcrypto.subtle.digest('SHA-256', Buffer.from(`${clip.type}:${clip.content}`))
+  return { ...clip, hash: Buffer.from(digest).toString('hex') }
+}
+
 /** By which the library knows a clip's content: equal hashes are equal contents. */
 export const contentHash = (clip: Pick<CapturedClip, 'type' | 'content' | 'rawHash'> & { hash?: string }): string =>
   clip.rawHash || clip.hash || computeClipHash(clip.type, clip.content)

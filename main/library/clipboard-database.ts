@@ -138,6 +138,7 @@ export class ClipboardDatabase {
   readonly getItemsBefore = this.on(reads.getItemsBefore)
   readonly getItemsCreatedSince = this.on(reads.getItemsCreatedSince)
   readonly getAllItems = this.on(reads.getAllItems)
+  readonly newestHash = this.on(reads.newestHash)
   readonly getCaptionedImages = this.on(reads.getCaptionedImages)
   readonly getFileItems = this.on(reads.getFileItems)
   readonly eachFileItem = this.on(reads.eachFileItem)

@@ -138,6 +138,8 @@ export interface ItemMetadata {
   dupKey?: string
   svg?: boolean
   fromText?: boolean
+  /** With `fromText`: the text was base64 alone, without the beginning of a data URL. */
+  fromBase64?: boolean
   imageExif?: ImageExif
   pendingImageSrcs?: string[]
   pendingImageError?: boolean

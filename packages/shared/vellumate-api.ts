@@ -209,7 +209,7 @@ export interface BridgeNamespaces {
     deleteMany: Ask<[ids: string[]], true>
     clearHistoryPreview: Ask<[], { count: number; localOnly: boolean; token: string }>
     clear: Ask<[token: string], ClearHistoryResult>
-    keepCurrent: Ask<[], true>
+    keepCurrent: Ask<[], IpcResult>
     dedup: Ask<[], { ok: true; removed: number }>
     toggleFavorite: Ask<[id: string], ClipboardItem | null>
     togglePin: Ask<[id: string], ClipboardItem | null>

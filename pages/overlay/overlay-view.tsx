@@ -96,6 +96,11 @@ function CaptureBanner() {
   const pausedUntil = useAppStore((state) => state.settings?.capturePausedUntil ?? 0)
   const mode = useAppStore((state) => state.settings?.captureMode)
   const setSettings = useAppStore((state) => state.setSettings)
+  const setToast = useAppStore((state) => state.setToast)
+  const keep = async () => {
+    const answer = await core().clipboard.keepCurrent()
+    setToast({ message: answer.ok ? 'Kept' : answer.error })
+  }
   const paused = isCapturePaused(pausedUntil)
   if (!paused && mode !== 'manual') return null
   return (
@@ -111,7 +116,7 @@ function CaptureBanner() {
           Resume
         </button>
       )}
-      <button type="button" onClick={() => void core().clipboard.keepCurrent()}>
+      <button type="button" onClick={() => void keep()}>
         Keep
       </button>
     </div>

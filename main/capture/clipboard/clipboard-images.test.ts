@@ -5,7 +5,7 @@ import sharp from 'sharp'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { processorTime } from '../../../test/processor-time.ts'
 import { computeClipHashFromBytes } from '../../core/content-hash.ts'
-import { pngDataUrl } from '../../core/pictures.ts'
+import { jpegDataUrl, pngDataUrl } from '../../core/pictures.ts'
 import {
   materializeImagesFromHtml,
   nativeImageToCaptured,
@@ -70,10 +70,11 @@ it('takes bare base64 for a picture only when it is one', async () => {
   const jpeg = await sharp(red).jpeg().toBuffer()
   const clip = await tryImageFromText(jpeg.toString('base64'))
   expect(clip).toMatchObject({ metadata: { width: 60, size: jpeg.length, fromText: true } })
-  expect(clip!.content).toMatch(/^data:image\/png;base64,/)
+  expect(clip).toMatchObject({ content: jpegDataUrl(jpeg), metadata: { fromBase64: true } })
   expect(await tryImageFromText(Buffer.alloc(200, 'text').toString('base64'))).toBeNull()
   expect(await tryImageFromText('just some words '.repeat(20))).toBeNull()
   expect(await tryImageFromText('data:image/png;base64,iVBO')).toBeNull()
+  expect(await tryImageFromText(`${pngDataUrl(red)} is a red picture`)).toBeNull()
 })
 
 it('finds the pictures in HTML', async () => {
@@ -107,6 +108,8 @@ it('keeps a copied PNG byte for byte and turns other pictures into one', async (
 })
 
 it('knows an SVG by its source', async () => {
+  const written = await tryImageFromText('data:image/svg+xml;base64,PHN2Zy8+PHN2Zy8+')
+  expect(written).toMatchObject({ type: 'image', metadata: { svg: true, fromText: true } })
   const clip = await svgMarkupToCaptured('<svg/>')
   const dupKey = computeClipHashFromBytes('image', Buffer.from('<svg/>'))
   expect(clip).toMatchObject({

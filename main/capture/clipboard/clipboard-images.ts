@@ -15,6 +15,14 @@ const MIN_TEXT_LENGTH = 32
 /** A shorter run of letters is a word or a token, not a picture. */
 const MIN_BARE_BASE64_LENGTH = 128
 const MIN_PAYLOAD_LENGTH = 16
+/** What lies beside a clip's files is read with every list of clips. */
+const MAX_COMPANION_LENGTH = 300_000
+/** How pictures begin in base64. */
+const BASE64_STARTS = [
+  ['iVBORw0KGgo', 'image/png'],
+  ['/9j/', 'image/jpeg'],
+  ['R0lGOD', 'image/gif'],
+] as const
 
 /** A picture as a program put it on the clipboard. */
 export interface NativeImage extends PictureSize {
@@ -135,26 +143,41 @@ export async function materializeImagesFromHtml(html: string): Promise<string[]>
   return paths.length > 1 ? paths : []
 }
 
+/** Words after a picture's address make it a text like any other, which must not lose them. */
+const holdsWords = (text: string): boolean =>
+  text.split(/\s*data:image\/[a-z\d.+-]+;base64,/i).some((payload) => /[^a-z\d+/=\s]| /i.test(payload))
+
 async function clipFromDataUrls(text: string): Promise<CapturedClip | null> {
   const images = parseDataUrlImages(text)
+  if (images.length === 0 || holdsWords(text)) return null
   if (images.length > 1) {
+    // Without formatting, the text itself is pasted.
+    const companion = text.length <= MAX_COMPANION_LENGTH ? { companionPlainText: text } : {}
     const paths = await writeImages(signatureOf(text), images)
-    if (paths.length > 0) return buildFileClipFromPaths(paths, { fromText: true })
+    if (paths.length > 0) return buildFileClipFromPaths(paths, { fromText: true, ...companion })
   }
-  const [image] = images
-  if (!image) return null
-  const content = `data:${image.mime};base64,${image.b64}`
+  const image = images[0]!
   const bytes = Buffer.from(image.b64, 'base64')
+  const content = `data:${image.mime};base64,${image.b64}`
+  if (isVectorPicture(content)) {
+    const clip = await svgToCaptured(bytes)
+    return { ...clip, metadata: { ...clip.metadata, fromText: true } }
+  }
   const described = (await describePicture(bytes)) ?? { width: 0, height: 0 }
-  const thumbnail = isVectorPicture(content) ? {} : { thumbnail: content }
-  return imageClip(content, bytes, { ...thumbnail, ...described, size: bytes.length, fromText: true })
+  return imageClip(content, bytes, { thumbnail: content, ...described, size: bytes.length, fromText: true })
 }
 
 async function clipFromBareBase64(text: string): Promise<CapturedClip | null> {
   const bytes = Buffer.from(text, 'base64')
   const described = await describePicture(bytes)
-  const png = described && (await encodePng(bytes))
-  return png && imageClip(pngDataUrl(png.bytes), png.bytes, { ...described, size: bytes.length, fromText: true })
+  if (!described) return null
+  const metadata = { ...described, size: bytes.length, fromText: true }
+  const mime = BASE64_STARTS.find(([start]) => text.startsWith(start))?.[1]
+  // As it came, so that it can be pasted as text again.
+  if (mime)
+    return imageClip(`data:${mime};base64,${bytes.toString('base64')}`, bytes, { ...metadata, fromBase64: true })
+  const png = await encodePng(bytes)
+  return png && imageClip(pngDataUrl(png.bytes), png.bytes, metadata)
 }
 
 /** The picture, or pictures, that a copied text spells out; null for a text that is a text. */
@@ -171,7 +194,9 @@ export async function tryImageFromHtml(html: string, plainText: string): Promise
   const source = extractImgDataUrl(html)
   if (!source) return null
   const hasText = plainText.trim() !== '' && !isDataUrl(plainText)
-  return hasText && textBesideImages(html) ? null : tryImageFromText(source)
+  const clip = hasText && textBesideImages(html) ? null : await tryImageFromText(source)
+  // Nobody copied its address: it must not be pasted as one.
+  return clip && { ...clip, metadata: { ...clip.metadata, fromText: isDataUrl(plainText) || undefined } }
 }
 
 /**

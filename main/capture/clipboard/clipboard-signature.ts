@@ -89,15 +89,16 @@ export function imageRecheckIntervalMs(bytes: number, unchangedForMs = 0): numbe
 }
 
 export class ImageFingerprintCache {
-  #entry: (ImageFingerprint & { rest: string; at: number; since: number }) | null = null
+  #entry: (ImageFingerprint & { state: string; at: number; since: number }) | null = null
 
-  get(rest: string, now: number, compute: () => ImageFingerprint | null): string | null {
-    const last = this.#entry?.rest === rest ? this.#entry : null
+  /** `state` names what else is known of the clipboard: with another one, the picture is another one too. */
+  get(state: string, now: number, compute: () => ImageFingerprint | null): string | null {
+    const last = this.#entry?.state === state ? this.#entry : null
     if (last && now >= last.at && now - last.at < imageRecheckIntervalMs(last.bytes, last.at - last.since))
       return last.fingerprint
     const found = compute()
     const unchanged = found && last?.fingerprint === found.fingerprint && now >= last.since
-    this.#entry = found && { ...found, rest, at: now, since: unchanged ? last.since : now }
+    this.#entry = found && { ...found, state, at: now, since: unchanged ? last.since : now }
     return found?.fingerprint ?? null
   }
 
@@ -129,6 +130,10 @@ export class SeenClipboard {
   lastHash = ''
   lastHashSeenAt = 0
   lastHashFromOwnWrite = false
+  /** The same clip's content, whatever it looks like. */
+  lastContentHash = ''
+  /** The clipboard's serial when that clip lay there; null when it is not known. */
+  lastClipSerial: number | null = null
   /** The last clip's bytes, as far as it was a picture. */
   #lastPicture: { hash: string; content: string; timer: NodeJS.Timeout } | null = null
   readonly imageFingerprintCache = new ImageFingerprintCache()
@@ -138,14 +143,16 @@ export class SeenClipboard {
   /** The clipboard's serial when it was last dealt with; null when it has to be read again. */
   lastSerial: number | null = null
 
-  rememberLastClip(clip: IdentifiedClip, ownWrite: boolean): void {
+  rememberLastClip(clip: IdentifiedClip, ownWrite: boolean, serial: number | null = null): void {
     this.lastHash = clipIdentityHash(clip)
+    this.lastContentHash = contentHash(clip)
+    this.lastClipSerial = serial
     this.lastHashSeenAt = Date.now()
     this.lastHashFromOwnWrite = ownWrite
     clearTimeout(this.#lastPicture?.timer)
     if (clip.type !== 'image') return void (this.#lastPicture = null)
     const timer = setTimeout(() => this.#lastPicture && (this.#lastPicture.content = ''), PICTURE_KEPT_MS).unref()
-    this.#lastPicture = { hash: contentHash(clip), content: clip.content, timer }
+    this.#lastPicture = { hash: this.lastContentHash, content: clip.content, timer }
   }
 
   /** Whether the last clip was this very picture, perhaps encoded anew: many others have the same look-alike key. */
@@ -231,7 +238,7 @@ export function computePollSignature(
   if (html) parts.push(`h:${html.sha1}`)
   const rest = parts.join('|')
   if (offersPicture(formats)) {
-    const fingerprint = cache.get(rest, now, () => imageBufferFingerprint(snapshot, platform))
+    const fingerprint = cache.get(`${snapshot.serial}|${rest}`, now, () => imageBufferFingerprint(snapshot, platform))
     return fingerprint ? { sig: `${rest}|i:${fingerprint}`, rest } : null
   }
   return parts.length === 1 && formats.some((format) => /^text\/(?:plain|html)$/.test(format))

@@ -136,9 +136,11 @@ export async function extractFilePaths(
     const offered = snapshot.formats.some((format) => FILE_LIST_FORMATS.includes(format))
     return offered ? macFilePaths(snapshot, seen, tools) : []
   }
-  const paths =
-    tools.platform === 'win32' ? await windowsFilePaths(snapshot, seen, tools) : await linuxFilePaths(snapshot)
+  if (tools.platform !== 'win32') return linuxFilePaths(snapshot)
+  const paths = await windowsFilePaths(snapshot, seen, tools)
   if (paths.length > 0) return paths
+  const isDrivePath = (line: string) => /^[a-z]:\\/i.test(line)
   const text = snapshot.text()
-  return /^[a-z]:\\/i.test(text) ? text.split(/\r?\n/).filter((line) => line.trim()) : []
+  const lines = isDrivePath(text) ? text.split(/\r?\n/).filter((line) => line.trim()) : []
+  return lines.every(isDrivePath) ? lines : []
 }

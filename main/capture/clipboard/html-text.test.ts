@@ -15,7 +15,7 @@ describe('plain text of clips', () => {
   it.each([
     [{ type: 'html', content: '<b>x</b>', metadata: { plainText: 'a &amp; b' } }, 'a &amp; b'],
     [{ type: 'html', content: '<p>Fish &amp;</p>\n<p>chips</p>' }, 'Fish & chips'],
-    [{ type: 'richtext', content: 'if a < b and b > c' }, 'if a c'],
+    [{ type: 'richtext', content: 'if a < b\nand b > c' }, 'if a < b\nand b > c'],
     [{ type: 'code', content: 'a < b > c' }, 'a < b > c'],
     [{ type: 'file', content: '["/a"]' }, ''],
   ] as const)('reads %j as %j', (clip, text) => expect(toPlainText(clip)).toBe(text))

@@ -99,10 +99,9 @@ export function stripHtmlTags(html: string): string {
 
 /** A clip as plain text, for pasting without formatting. */
 export function toPlainText({ type, content, metadata }: ClipText): string {
-  if (type === 'text' || type === 'code' || type === 'url') return content
-  if (type !== 'html' && type !== 'richtext') return ''
-  const captured = typeof metadata?.plainText === 'string' ? metadata.plainText : ''
-  return type === 'html' && captured ? captured : textWithoutTags(captured || content)
+  if (type === 'image' || type === 'file') return ''
+  if (type !== 'html') return content
+  return (typeof metadata?.plainText === 'string' && metadata.plainText) || textWithoutTags(content)
 }
 
 /** A clip's text as it is analysed and searched: HTML as captured beside its text flavour, files by their paths. */

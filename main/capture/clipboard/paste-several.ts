@@ -18,7 +18,7 @@ const isPictureUrl = (value: unknown): value is string =>
 export function clipImageDataUrl(item: WritableClip, resolvedContent = ''): string | null {
   const picture = [item.content, resolvedContent, item.metadata?.thumbnail].find(isPictureUrl)
   if (picture) return picture
-  return item.type === 'html' || item.type === 'richtext' ? extractImgDataUrl(item.content) : null
+  return item.type === 'html' ? extractImgDataUrl(item.content) : null
 }
 
 /** An image clip as a file that other programs can be given, or null. */
@@ -43,7 +43,7 @@ export async function imageClipToTempFile(item: WritableClip): Promise<string | 
 /** Whether a clip of several goes as a file or picture instead of as text. */
 export function isBinaryPasteClip(item: WritableClip): boolean {
   if (item.type === 'image' || item.type === 'file') return true
-  if (item.type !== 'html' && item.type !== 'richtext') return false
+  if (item.type !== 'html') return false
   const text = toPlainText(item)
   return (!text || isDataUrl(text)) && extractAllImgSrcs(item.content).length > 0
 }

@@ -42,10 +42,17 @@ describe('a copied text', () => {
     [{ text: long }, 'text', undefined, `${'x'.repeat(60)}…`],
     [{ text: 'a b', raw: { 'text/rtf': utf8('{\\rtf1}') } }, 'richtext', undefined, 'a b'],
     [{ text: 'a b', html: '<b>a</b> b' }, 'text', undefined, 'a b'],
-    [{ text: '<!doctype html><body><p>Hi &amp; bye</p></body>' }, 'text', 'Hi & bye', 'Hi & bye'],
+    [{ text: `<html><p>Hi &amp; bye</p></html>` }, 'text', undefined, '<html><p>Hi &amp; bye</p></html>'],
+    [
+      { text: '<html><p>Hi</p></html>', html: '<b>&lt;html>&lt;p>Hi&lt;/p>&lt;/html></b>' },
+      'text',
+      undefined,
+      '<html><p>Hi</p></html>',
+    ],
+    [{ text: '<html><p>Hi &amp; bye</p></html>', html: '<p>Hi &amp; bye</p>' }, 'text', 'Hi & bye', 'Hi & bye'],
     [{ text: 'a b', html: '<table><tr><td>a<td>b</table>' }, 'html', '<table><tr><td>a<td>b</table>', 'a b'],
     [{ html: '<p>only <b>this</b></p>' }, 'html', '<p>only <b>this</b></p>', 'only this'],
-    [{ text: 'C:\\new plan.txt\r\nC:\\b' }, 'file', '["C:\\\\new plan.txt","C:\\\\b"]', '2 files'],
+    [{ text: 'C:\\new plan.txt\r\nC:\\b' }, 'text', undefined, 'C:\\new plan.txt'],
   ] as const)('%j is a clip of type "%s"', async (flavours, type, content, title) => {
     const clip = await read(flavours)
     expect(clip).toMatchObject({ type, content: content ?? flavours.text, title })
@@ -110,6 +117,9 @@ describe('copied files', () => {
     const raw = { FileNameW: Buffer.from('C:\\a.txt\0\0', 'utf16le') }
     const tools: Tools = { ...noTools, platform: 'win32' }
     expect((await read({ raw }, tools))?.metadata.paths).toEqual(['C:\\a.txt'])
+    const titleOf = async (text: string) => (await read({ text }, tools))?.title
+    expect(await titleOf('C:\\new plan.txt\r\nD:\\b\r\n')).toBe('2 files')
+    expect(await titleOf('C:\\new plan.txt is the one\nto keep')).toBe('C:\\new plan.txt is the one')
     const answering: Tools = { ...tools, run: async () => ({ ok: true, stdout: utf8('C:\\ü.txt\r\nC:\\b\r\n') }) }
     expect((await read({ raw }, answering))?.metadata.paths).toEqual(['C:\\ü.txt', 'C:\\b'])
   })
@@ -129,6 +139,14 @@ describe('a copied picture', () => {
     const html = '<table><tr><td>1<td>2</table>'
     const clip = await read({ image: await picture(200), html, text: '1\t2' })
     expect(clip).toMatchObject({ type: 'html', content: html, metadata: { plainText: '1\t2' } })
+  })
+
+  it('leaves a text its pictures, one or several', async () => {
+    const inline = `<img src="data:image/png;base64,${(await picture(20)).toString('base64')}">`
+    const html = `<p>Before ${inline} between ${inline}</p>`
+    for (const image of [undefined, await picture(200)])
+      expect(await read({ image, html, text: 'Before between' })).toMatchObject({ type: 'html', content: html })
+    expect(await read({ html: `${inline}<br>${inline}` })).toMatchObject({ type: 'file', title: '2 photos' })
   })
 
   it('gives way to the one on the web that it only stands for', async () => {

@@ -22,7 +22,12 @@ import {
 } from './clipboard-signature.ts'
 import { extractFilePaths } from './copied-files.ts'
 import { buildFileClipFromPaths, extractCompanionClipboardText } from '../files/file-clips.ts'
-import { extractStandaloneSvgFromHtml, shouldPreferRemoteHtmlImage } from './html-pictures.ts'
+import {
+  extractStandaloneSvgFromHtml,
+  htmlIsImageOnly,
+  shouldPreferRemoteHtmlImage,
+  textBesideImages,
+} from './html-pictures.ts'
 import { imgTags, removeComments, replaceElements, stripHtmlTags } from './html-text.ts'
 import { readMultipleImagesMac } from './pasteboard-pictures.ts'
 
@@ -125,14 +130,18 @@ function textClip(text: string, html: string, formats: readonly string[]): Captu
   }
 }
 
-/** Spreadsheets offer copied cells as a picture too, which would be all that is left of their text. */
-const isPictureOfCells = (html: string, text: string): boolean =>
-  text.trim() !== '' && /<table(?=[\s>])/i.test(html) && imgTags(html).length === 0
+/**
+ * Whether a text was copied, with or without pictures in it. Spreadsheets and word processors offer it as a picture too,
+ * which would be all that is left of the text.
+ */
+const isTextWithPictures = (html: string, text: string): boolean =>
+  html !== '' && text.trim() !== '' && textBesideImages(html) !== '' && !htmlIsImageOnly(html, text)
 
-/** A text flavour that is a whole HTML document says what its reader sees. */
-function readableText(text: string): string {
+/** Some programs offer their HTML as text too; alone, or in an editor's colours, HTML is a text like any other. */
+function readableText(text: string, html: string): string {
   const isDocument = /^\s*<(?:(?:html|head|meta|body)(?=[\s/>])|!doctype\s)/i.test(text) && text.includes('</')
-  return (isDocument && stripHtmlTags(text)) || text
+  const readable = html && isDocument ? stripHtmlTags(text) : ''
+  return readable !== '' && readable === stripHtmlTags(html) ? readable : text
 }
 
 /**
@@ -155,10 +164,12 @@ export async function readClipboard(
   if (paths.length > 0) return filesClip(paths)
   const pasteboardPictures = await readMultipleImagesMac(tools)
   if (pasteboardPictures.length > 1) return filesClip(pasteboardPictures)
-  const htmlPictures = await materializeImagesFromHtml(html)
+  const hasPictures = offersPicture(formats) || imgTags(html).length > 1
+  const isText = hasPictures && isTextWithPictures(html, flavourText)
+  const htmlPictures = isText ? [] : await materializeImagesFromHtml(html)
   if (htmlPictures.length > 1) return filesClip(htmlPictures)
 
-  const showsPicture = offersPicture(formats) && !isPictureOfCells(html, flavourText)
+  const showsPicture = offersPicture(formats) && !isText
   const pictures = showsPicture ? imageBufferCandidates(formats, platform).filter(isPixelFormat) : []
   const picture = await tryReadNativeClipboardImage(pictures.map((format) => snapshot.bytes(format)))
   if (picture && !shouldPreferRemoteHtmlImage(html, flavourText, picture))
@@ -170,7 +181,7 @@ export async function readClipboard(
   const svgMarkup = html && extractStandaloneSvgFromHtml(html, flavourText)
   if (svgMarkup) return svgMarkupToCaptured(svgMarkup)
 
-  const text = readableText(flavourText)
+  const text = readableText(flavourText, html)
   const pictureClip =
     (html && (await captureImageOnlyHtml(html, text, picture !== null))) || (text && (await tryImageFromText(text)))
   if (pictureClip) return pictureClip

@@ -63,7 +63,7 @@ export class SharedClipboard {
         return { clip: null, snapshot: undefined }
       })
       const known = clip ?? written
-      if (known) seen.rememberLastClip(known, true)
+      if (known) seen.rememberLastClip(known, true, snapshot?.serial)
       if (snapshot) {
         const signature = computePollSignature(snapshot, this.tools.platform, seen.imageFingerprintCache)
         seen.rememberPoll(signature, snapshot.serial)

@@ -90,6 +90,17 @@ describe('a clip written back', () => {
     expect(now()).toMatchObject({ formats: ['text/plain', 'image/svg+xml'], text: String(svg) })
   })
 
+  it('is a text too where it was copied as one', async () => {
+    const { shared, now } = setUp()
+    const jpeg = await square().jpeg().toBuffer()
+    const address = dataUrl(jpeg, 'jpeg')
+    await writeToClipboard(shared, { type: 'image', content: address, metadata: { fromText: true } })
+    expect(now()).toMatchObject({ formats: ['text/plain', 'image/png'], text: address })
+    const metadata = { fromText: true, fromBase64: true }
+    await writeToClipboard(shared, { type: 'image', content: address, metadata })
+    expect(now().text).toBe(jpeg.toString('base64'))
+  })
+
   it('leaves the clipboard alone when it holds nothing to write', async () => {
     const { shared, clipboard, now } = setUp()
     clipboard.copy({ text: 'a copy that capture has yet to see' })
@@ -199,6 +210,18 @@ it('cleans or drops formatting', () => {
     text: 'Fish & chips',
   })
   expect(formatItem({ type: 'html', content }, 'plain').item).toEqual({ type: 'text', content: 'Fish & chips' })
+  const letter = {
+    type: 'richtext',
+    content: 'If a < b\n> c',
+    metadata: { html: '<p style="x">If a &lt; b</p>' },
+  } as const
+  expect(formatItem(letter, 'clean')).toEqual({
+    item: { type: 'html', content: '<p>If a &lt; b</p>', metadata: { plainText: letter.content } },
+    text: letter.content,
+  })
+  expect(formatItem(letter, 'plain').item).toEqual({ type: 'text', content: letter.content })
+  const picture = { type: 'image', content: 'data:image/png;base64,AAAA' } as const
+  expect(formatItem(picture, 'plain').item).toBe(picture)
 })
 
 describe('pasting several clips', () => {

@@ -37,14 +37,17 @@ async function pngOf(dataUrl: string): Promise<Uint8Array | null> {
 
 async function writeImage({ port, tools }: SharedClipboard, { content, metadata }: WritableClip): Promise<boolean> {
   const isSvg = metadata?.svg || /^\s*data:image\/svg\+xml/i.test(content)
-  if (!isSvg) {
-    const image = await pngOf(content)
-    if (image) await port.write({ image })
-    return image !== null
-  }
+  // Copied as a text, it can be pasted as one too.
+  const written = metadata?.fromBase64 ? content.slice(content.indexOf(',') + 1) : content
   const source = dataUrlBytes(content)
+  if (!isSvg) {
+    const image = source && (await asPng(source))
+    const text = source && metadata?.fromText ? { text: written } : {}
+    if (image || 'text' in text) await port.write({ ...text, ...(image && { image }) })
+    return image !== null || 'text' in text
+  }
   if (!source) return false
-  const text = source.toString('utf8')
+  const text = metadata?.fromText ? written : source.toString('utf8')
   const raw = { 'image/svg+xml': source }
   if (tools.platform === 'linux') await port.write({ text, raw })
   else {
@@ -180,13 +183,18 @@ export function writeFilePathsWithCompanion(
 export const writeFilePaths = (clipboard: SharedClipboard, paths: readonly string[]): Promise<WrittenFiles> =>
   writeFilePathsWithCompanion(clipboard, paths, {})
 
-/** The clip without formatting, or with "clean" one of HTML without fonts and colours. */
+/**
+ * The clip without formatting, or with "clean" one of HTML without fonts and colours. Pictures and files have no
+ * formatting: they stay what they are, and have no text.
+ */
 export function formatItem(item: WritableClip, action: string): { item: WritableClip; text: string } {
-  if (action === 'clean' && (item.type === 'html' || item.type === 'richtext')) {
-    const content = sanitizeHtml(item.content)
-    const text = stripHtmlTags(content)
-    return { item: { type: 'html', content, metadata: { plainText: text } }, text }
+  if (item.type === 'image' || item.type === 'file') return { item, text: '' }
+  const html = item.type === 'html' ? item.content : textOf(item.metadata?.html)
+  if (action !== 'clean' || !html.trim()) {
+    const text = toPlainText(item)
+    return { item: { type: 'text', content: text }, text }
   }
-  const text = toPlainText(item)
-  return { item: { type: 'text', content: text }, text }
+  const content = sanitizeHtml(html)
+  const text = (item.type === 'html' ? textOf(item.metadata?.plainText) : item.content) || stripHtmlTags(content)
+  return { item: { type: 'html', content, metadata: { plainText: text } }, text }
 }

@@ -57,6 +57,11 @@ export const getItemsCreatedSince = (store: Store, after: number, { at, id = '' 
     limit,
   )
 
+export const newestHash = (store: Store): string | undefined =>
+  store.get<{ hash: string }>(
+    'SELECT hash FROM clipboard_items WHERE deleted_at IS NULL ORDER BY updated_at DESC LIMIT 1',
+  )?.hash
+
 export const getAllItems = (store: Store, limit = 10_000) =>
   items(store, 'deleted_at IS NULL ORDER BY updated_at DESC LIMIT ?', limit)
 

@@ -36,8 +36,8 @@ export function searchableBodyText(
   { type, content, metadata }: Pick<ClipboardItem, 'type' | 'content' | 'metadata'>,
   limit = Number.MAX_SAFE_INTEGER,
 ): string {
-  if (type === 'text' || type === 'code' || type === 'url') return content.slice(0, limit)
-  if (type !== 'html' && type !== 'richtext') return ''
+  if (type === 'image' || type === 'file') return ''
+  if (type !== 'html') return content.slice(0, limit)
   if (typeof metadata.plainText === 'string') return metadata.plainText.slice(0, limit)
   return withoutTags(content, limit)
 }

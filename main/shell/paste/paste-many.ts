@@ -33,7 +33,6 @@ const NOTHING = { ok: false, error: 'Selected clips have no vellumate content' }
 const escapeHtml = (text: string) =>
   text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;').replaceAll('"', '&quot;')
 const paragraph = (text: string) => `<p>${escapeHtml(text).replaceAll('\n', '<br>')}</p>`
-const isHtmlKind = ({ type }: ClipboardItem) => type === 'html' || type === 'richtext'
 const isPictureUrl = (text: string) => /^\s*data:image\//i.test(text)
 
 async function filesOfFileClip({ syncEngine, notifySkip }: GatherDeps, clip: ClipboardItem): Promise<string[]> {
@@ -89,7 +88,7 @@ async function htmlPart(clip: ClipboardItem): Promise<Part | null> {
 
 /** How one clip appears in the rich text; `paths` are its files, undefined for a clip that stands for none. */
 async function richPart(clip: ClipboardItem, paths: readonly string[] | undefined): Promise<Part | null> {
-  if (isHtmlKind(clip)) return htmlPart(clip)
+  if (clip.type === 'html') return htmlPart(clip)
   // A film or an archive would be read whole only to find that it is no picture.
   const pictures = await compactImagesToHtml((paths ?? []).filter(isImageFilePath))
   if (pictures) return { html: pictures }

@@ -184,7 +184,7 @@ function startServices({ embeddingService, syncEngine, updates }: CoreServices, 
 
 /** Answers the pages, then opens the shelf's window, hidden, so that the first summon finds it painted. */
 function openShelf(services: CoreServices, bridge: Bridge, settings: AppSettings): DesktopWindow {
-  const { monitor, overlay, settingsWindow, shortcuts, tray, expansion } = services
+  const { desktop, monitor, overlay, settingsWindow, shortcuts, tray, expansion } = services
   settingsWindow.applyNativeTheme(settings.theme)
   settingsWindow.configureSettingsWindow(loadRendererRoute, () => void shortcuts.resumeAllShortcuts())
   const changes = createSettingsChanges(services)
@@ -192,7 +192,11 @@ function openShelf(services: CoreServices, bridge: Bridge, settings: AppSettings
   tray.setTrayCaptureHandlers({
     pause: (until) => void changes.applyCapturePause(until),
     resume: () => void changes.applyCapturePause(0),
-    keep: () => void monitor.keepCurrent(),
+    keep: async () => {
+      const answer = await monitor.keepCurrent()
+      if (!answer.ok && desktop.dialogs.noticesSupported)
+        void desktop.dialogs.notify({ title: 'Vellumate — nothing was kept', body: answer.error })
+    },
   })
   expansion.syncTextExpansion()
 

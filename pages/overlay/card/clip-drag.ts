@@ -71,7 +71,7 @@ function draggedParts({ type, content, metadata }: ClipboardListItem): { html?: 
     const picture = [metadata.thumbnail, type === 'image' && content].find(isDataImage)
     return picture ? { html: `<p><img src="${escapeQuoted(picture)}"></p>` } : {}
   }
-  if (type === 'html' || type === 'richtext') {
+  if (type === 'html') {
     const plain = metadata.plainText || replaceTags(content)
     // Lines that only stand for attached files.
     const isBare = plain.trim() === '' || plain.trim().startsWith('📎')

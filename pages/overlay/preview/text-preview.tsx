@@ -11,8 +11,7 @@ const MAX_CHARACTERS = 20_000
 
 /** The words of a clip; markup from outside is never drawn. */
 export function previewTextOf({ type, content, preview, metadata }: ClipboardListItem): string {
-  const isMarkup = type === 'html' || type === 'richtext'
-  const text = isMarkup ? metadata.plainText || replaceTags(content) : content
+  const text = type === 'html' ? metadata.plainText || replaceTags(content) : content
   // Its content may still be on the way.
   return (text || (content ? '' : preview)).slice(0, MAX_CHARACTERS)
 }

@@ -14,7 +14,7 @@ import { CommitNumberInput } from '../controls/commit-fields.tsx'
 import { SelectControl } from '../controls/select-control.tsx'
 import { RowButton } from '../controls/row-button.tsx'
 import type { RowControlProps, RowTable } from '../model/row-renderer.ts'
-import { useAppSettings, useModel } from '../model/settings-model.ts'
+import { failure, useAppSettings, useModel } from '../model/settings-model.ts'
 import './capture-rows.css'
 
 function CaptureModeControl({ row, labelId }: RowControlProps) {
@@ -78,11 +78,12 @@ function PauseControl({ row, labelId, disabled }: RowControlProps) {
 
 function KeepCurrentAction({ row, disabled }: RowControlProps) {
   const { run } = useModel()
+  const errorOf = failure('This copy could not be kept.')
   return (
     <RowButton
       itemId={row.item.id}
       disabled={disabled}
-      onClick={() => void run(row.item.id, () => core().clipboard.keepCurrent())}
+      onClick={() => void run(row.item.id, () => core().clipboard.keepCurrent(), { errorOf })}
     >
       Keep this copy
     </RowButton>

@@ -1,0 +1,23 @@
+/** What lies on the clipboard when the program starts, left of something that is no new copy. */
+import type { CapturedClip, ClipboardItem } from '../../packages/shared/clip.ts'
+import { dataUrlBytes } from '../core/pictures.ts'
+import { toPlainText } from './clipboard/html-text.ts'
+import { storedPaths } from './files/file-clips.ts'
+
+/** The text that a clip has on the clipboard beside its other flavours. */
+function textFlavour(clip: Pick<ClipboardItem, 'type' | 'content' | 'metadata'>): string {
+  if (clip.type === 'file') return storedPaths(clip).join('\n')
+  if (clip.type !== 'image') return toPlainText(clip)
+  if (clip.metadata.fromText) return clip.content
+  return clip.metadata.svg ? String(dataUrlBytes(clip.content) ?? '') : ''
+}
+
+/** Flavours go with the program that offered them: often only the text stays. */
+export function isRestOf(clip: CapturedClip, newest: ClipboardItem | undefined): boolean {
+  const text = clip.type === 'image' || clip.type === 'file' ? '' : toPlainText(clip).trim()
+  return text !== '' && newest !== undefined && text === textFlavour(newest).trim()
+}
+
+/** Text expansion leaves the snippet on the clipboard, with what was typed behind its trigger. */
+export const wasExpanded = (clip: CapturedClip, snippets: readonly { body: string }[]): boolean =>
+  clip.type !== 'image' && snippets.some(({ body }) => body.trim() === clip.content.trim())
