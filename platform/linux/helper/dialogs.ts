@@ -7,6 +7,7 @@ import type { HelperOperations } from '../protocol.ts'
 import type { Served } from '../wire.ts'
 import { callBus, hearBus } from './bus.ts'
 import { core } from './core.ts'
+import { hasLayers, isLayer, layOver } from './layers.ts'
 import { serverTime } from './screen.ts'
 import { focusWindow, parentFor } from './windows.ts'
 
@@ -14,7 +15,9 @@ import { focusWindow, parentFor } from './windows.ts'
 function run<Answer>(dialog: Gtk.Dialog, window: number | null, answer: (response: number) => Answer): Promise<Answer> {
   const parent = parentFor(window)
   if (parent) {
-    dialog.set_transient_for(parent)
+    // Over a layer stand only other layers.
+    if (isLayer(parent)) layOver(dialog as never)
+    else dialog.set_transient_for(parent)
     dialog.set_modal(true)
   }
   // The overlay is above everything else; what belongs to it has to be too.
@@ -64,7 +67,7 @@ interface FileDialog {
 }
 
 function chooseFile(wish: FileDialog, window: number | null): Promise<string | null> {
-  const dialog = new Gtk.FileChooserDialog({ title: wish.title, action: wish.action })
+  const dialog = new Gtk.FileChooserDialog({ title: wish.title, action: wish.action, use_header_bar: hasLayers() ? 0 : -1 })
   dialog.add_button('Cancel', Gtk.ResponseType.CANCEL)
   dialog.add_button(wish.button, Gtk.ResponseType.ACCEPT)
   dialog.set_default_response(Gtk.ResponseType.ACCEPT)
