@@ -1,19 +1,25 @@
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest'
 import { startTestDisplay, type TestDisplay } from '../test/virtual-display.ts'
+import { hasWaylandDesktop, startWaylandDisplay } from '../test/wayland-display.ts'
 import type { Desktop } from './desktop.ts'
 import { createLinuxDesktop } from './linux/linux-desktop.ts'
+import type { MenuTemplate } from './menus.ts'
 import { createMemoryDesktop } from './memory/memory-desktop.ts'
 import type { DesktopWindow } from './windows.ts'
 
-/** What people and other programs do, on either desktop. */
+/** What people and other programs do, on each desktop. */
 interface World {
   desktop: Desktop
+  /** Whether the system has keys to lend. */
+  lendsKeys: boolean
   copy(text: string): Promise<void>
   /** What another program would paste. */
   paste(): Promise<string>
   press(accelerator: string): Promise<void>
   /** Shows a box, and presses a key once it is there. */
   answerBox(key: 'Enter' | 'Escape', show: () => Promise<number>): Promise<number>
+  /** Until the window that is laid over the others has the keyboard. */
+  waitForShelf(): Promise<void>
   pickSecondEntry(): Promise<void>
   end(): Promise<void>
 }
@@ -23,6 +29,7 @@ async function memoryWorld(): Promise<World> {
   desktop.secrets.serviceWorks = false
   return {
     desktop,
+    lendsKeys: true,
     copy: async (text) => desktop.clipboard.copy({ text }),
     paste: async () => desktop.clipboard.now.text,
     press: async (accelerator) => void desktop.shortcuts.press(accelerator),
@@ -30,18 +37,28 @@ async function memoryWorld(): Promise<World> {
       desktop.dialogs.answers.push(key === 'Enter' ? 1 : undefined)
       return show()
     },
+    waitForShelf: async () => {},
     pickSecondEntry: async () => desktop.menus.pickShown('Second_entry'),
     end: async () => {},
   }
 }
 
+/** Ends the program, but not the tests, before its display goes. */
+async function leave({ app }: Desktop, display: TestDisplay): Promise<void> {
+  const exit = vi.spyOn(process, 'exit').mockReturnValue(undefined as never)
+  app.quit()
+  exit.mockRestore()
+  await display.stop()
+}
+
 async function linuxWorld(): Promise<World> {
-  const display: TestDisplay = await startTestDisplay()
+  const display = await startTestDisplay()
   const desktop = createLinuxDesktop()
   await desktop.app.ready()
   const key = (name: string) => display.run('xdotool', 'key', name)
   return {
     desktop,
+    lendsKeys: true,
     copy: async (text) =>
       void (await display.run('sh', '-c', `printf %s '${text}' | xclip -selection clipboard >/dev/null 2>&1`)),
     paste: () => display.run('xclip', '-selection', 'clipboard', '-o'),
@@ -56,24 +73,52 @@ async function linuxWorld(): Promise<World> {
       await key(name === 'Enter' ? 'Return' : 'Escape')
       return answer
     },
+    waitForShelf: () =>
+      vi.waitFor(async () =>
+        expect(await display.run('xdotool', 'getactivewindow', 'getwindowname')).toBe('Vellumate'),
+      ),
     pickSecondEntry: async () => {
       await key('Down')
       await key('Down')
       await key('Return')
     },
-    end: async () => {
-      await Promise.all(desktop.windows.all.map((window) => window.destroy()))
-      await display.stop()
+    end: () => leave(desktop, display),
+  }
+}
+
+async function waylandWorld(): Promise<World> {
+  const display = await startWaylandDisplay()
+  const desktop = createLinuxDesktop()
+  await desktop.app.ready()
+  return {
+    desktop,
+    lendsKeys: false,
+    copy: async (text) => {
+      display.open('wl-copy', '--foreground', '--type', 'text/plain;charset=utf-8', text)
     },
+    paste: () => display.run('wl-paste', '--no-newline'),
+    press: async () => {},
+    answerBox: async (name, show) => {
+      const answer = show()
+      await vi.waitFor(async () => expect(await display.frontTitle()).toBe('A question'), { timeout: 5000 })
+      await display.press(name === 'Enter' ? 'Return' : 'Escape')
+      return answer
+    },
+    waitForShelf: () => vi.waitFor(async () => expect(await display.frontTitle()).toBe('')),
+    pickSecondEntry: () => display.press('Down', 'Down', 'Return'),
+    end: () => leave(desktop, display),
   }
 }
 
 const soon = (check: () => void | Promise<void>) => vi.waitFor(check, { timeout: 10_000, interval: 20 })
 
-describe.each([
+const worlds: [name: string, begin: () => Promise<World>][] = [
   ['in memory', memoryWorld],
   ['on Linux', linuxWorld],
-])('the desktop %s', (_name, begin) => {
+]
+if (hasWaylandDesktop) worlds.push(['under Wayland', waylandWorld])
+
+describe.each(worlds)('the desktop %s', (_name, begin) => {
   let world: World
   let desktop: Desktop
   beforeAll(async () => {
@@ -160,7 +205,8 @@ describe.each([
     const pressed: string[] = []
     const shortcut = 'CommandOrControl+Shift+V'
     desktop.shortcuts.on('pressed', (accelerator) => pressed.push(accelerator))
-    expect(await desktop.shortcuts.register(shortcut)).toBe(true)
+    expect(await desktop.shortcuts.register(shortcut)).toBe(world.lendsKeys)
+    if (!world.lendsKeys) return
     expect(await desktop.shortcuts.isRegistered([shortcut, 'Alt+F4'])).toEqual([true, false])
     await world.press(shortcut)
     await soon(() => expect(pressed).toEqual([shortcut]))
@@ -187,14 +233,19 @@ describe.each([
 
   it('runs what is picked from a menu', async () => {
     const picked: string[] = []
-    await desktop.menus.popup([
+    const window = desktop.windows.create('overlay', { bounds: { x: 0, y: 500, width: 600, height: 300 } })
+    await window.show()
+    await world.waitForShelf()
+    const menu: MenuTemplate = [
       { label: 'First', pick: () => picked.push('first') },
       'separator',
       { label: 'Second_entry', accelerator: 'CommandOrControl+,', pick: () => picked.push('second') },
       { label: 'More', submenu: [{ label: 'Inside', enabled: false }] },
-    ])
+    ]
+    await desktop.menus.popup(menu, window)
     await world.pickSecondEntry()
     await soon(() => expect(picked).toEqual(['second']))
+    await window.destroy()
   })
 
   it('follows the theme that the user chose', async () => {

@@ -30,8 +30,10 @@ export const DESKTOP_PACKAGES = [
   'gstreamer1.0-libav',
   'sqlite3',
 ]
+
 /** What it can use beside them under Wayland. */
 export const WAYLAND_PACKAGES = ['gir1.2-gtklayershell-0.1', 'wl-clipboard', 'wtype']
+
 /** A display to run on where there is none, and what the tests drive it with. */
 const VIRTUAL_DISPLAY_PACKAGES = ['xvfb', 'openbox', 'dbus']
 const TEST_PACKAGES = [
@@ -41,6 +43,9 @@ const TEST_PACKAGES = [
   'xterm',
   'procps', // pgrep
   'libglib2.0-bin', // gdbus
+  'picom',
+  'sway',
+  ...WAYLAND_PACKAGES,
 ]
 
 /** Ends the run with one sentence that says what to do. */
@@ -129,6 +134,7 @@ export function setUp({ forTests = false } = {}) {
   installSystemPackages([
     ...COMPILER_PACKAGES,
     ...DESKTOP_PACKAGES,
+    ...(process.env.WAYLAND_DISPLAY ? WAYLAND_PACKAGES : []),
     ...(forTests ? TEST_PACKAGES : needsDisplay ? VIRTUAL_DISPLAY_PACKAGES : []),
   ])
   installNpmPackages()

@@ -302,3 +302,13 @@ it('holds a shortcut on keyboards of every script, also when the layout changes'
   await desktop.shortcuts.unregister(['CommandOrControl+Shift+V'])
   await display.run('setxkbmap', 'us')
 })
+
+it('is drawn whole, and see-through, under a compositor', async () => {
+  display.open('picom', '--backend', 'xrender', '--config', '/dev/null')
+  await window.evaluate('(document.body.style.background = "transparent", 0)')
+  await soon(async () => expect(await display.shows('#ffd700')).toBe(true))
+  // The changed piece must not be all that is left.
+  await window.evaluate('(document.querySelector("input").style.background = "#12e4a7", 0)')
+  await soon(async () => expect(await display.shows('#12e4a7')).toBe(true))
+  expect(await display.shows('#ffd700')).toBe(true)
+})

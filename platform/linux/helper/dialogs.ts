@@ -67,7 +67,11 @@ interface FileDialog {
 }
 
 function chooseFile(wish: FileDialog, window: number | null): Promise<string | null> {
-  const dialog = new Gtk.FileChooserDialog({ title: wish.title, action: wish.action, use_header_bar: hasLayers() ? 0 : -1 })
+  const dialog = new Gtk.FileChooserDialog({
+    title: wish.title,
+    action: wish.action,
+    use_header_bar: hasLayers() ? 0 : -1,
+  })
   dialog.add_button('Cancel', Gtk.ResponseType.CANCEL)
   dialog.add_button(wish.button, Gtk.ResponseType.ACCEPT)
   dialog.set_default_response(Gtk.ResponseType.ACCEPT)

@@ -20,8 +20,11 @@ async function wlPaste(...args: string[]): Promise<Uint8Array | undefined> {
   return tool.get_successful() ? bytes : undefined
 }
 
-/** Prints a line for each copy; goes with the helper, also when that is killed and its end of the input closes. */
-const WATCH = `wl-paste --watch echo &
+/**
+ * Prints a line for each copy. The contents come along, and are read: an owner that nobody listens to might end for it.
+ * The tool goes with the helper, also when that is killed and its end of the input closes.
+ */
+const WATCH = `wl-paste --watch sh -c "echo; timeout 2 cat >/dev/null" &
 exec >/dev/null; read -r end; kill 0`
 
 /** Reads copies of all programs without having the focus, which GTK cannot. */
