@@ -60,9 +60,8 @@ export function fileTransferInfo(transfers: unknown): FileTransferInfo | null {
   const status = STATUS_BY_STATE.find(([state]) => entries.some((entry) => entry.state === state))?.[1]
   const error = entries.map((entry) => entry.error).find(isText)
   if (!status) return null
-  if (!error || status.tone === 'ok') return status
-  // What stands still on its way says why.
-  return status.tone === 'error' ? { ...status, detail: error } : { ...status, label: error }
+  return status.tone !== 'ok' && error ? { ...status, detail: error } : status
+}
 }
 
 export function resolveFileTransferInfo(metadata: Metadata): FileTransferInfo | null {
@@ -136,11 +135,13 @@ export function fileTransferView(metadata: ItemMetadata, live: FileProgressEntry
   const liveLabel = running && !isSettled ? fileProgressLabel(running.phase, percent) : null
   const incoming = !live?.doneAt && (isRemoteIncomingFileClip(metadata) || running?.phase === 'download')
   const bytes = running ?? cloud
+  // What stands still on its way says why.
+  const waitsFor = status?.tone === 'progress' ? status.detail : undefined
   const showsBar = liveLabel !== null || incoming || isIncomingFileClip(metadata)
   return {
-    pill: liveLabel || incoming || (showsBar && status?.tone === 'progress') ? null : status,
+    pill: liveLabel || incoming || waitsFor ? null : status,
     bar: showsBar
-      ? { label: liveLabel ?? status?.label ?? 'On the way…', percent: percent ?? cloud?.percent ?? null }
+      ? { label: liveLabel ?? waitsFor ?? status?.label ?? 'On the way…', percent: percent ?? cloud?.percent ?? null }
       : null,
     incoming,
     dimmed: incoming || liveLabel !== null,
