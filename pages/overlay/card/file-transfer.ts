@@ -62,7 +62,6 @@ export function fileTransferInfo(transfers: unknown): FileTransferInfo | null {
   if (!status) return null
   return status.tone !== 'ok' && error ? { ...status, detail: error } : status
 }
-}
 
 export function resolveFileTransferInfo(metadata: Metadata): FileTransferInfo | null {
   const status = fileTransferInfo(metadata?.fileTransfers)
