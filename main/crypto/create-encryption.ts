@@ -77,7 +77,7 @@ export function createEncryption(sync: SyncContext): Encryption {
     resetKeystoreRetries: load.resetKeystoreRetries,
     watchKeywrap: load.watchKeywrap,
     recoverFromBlockedWrite: load.recoverFromBlockedWrite,
-    encryptExistingPlaintextCloud: on(sealExistingDocuments),
+    encryptExistingPlaintextCloud: (userId) => sealExistingDocuments(context, userId),
     unlockPasswordWrapper: on(unlockPasswordWrapper),
     ensurePasswordWrapper: on(ensurePasswordWrapper),
 

@@ -1,3 +1,4 @@
+import { getPullCursor } from '../core/sync-progress.ts'
 import type { CloudDocument, CloudDocuments } from '../sync/cloud/cloud.ts'
 import { type CryptoContext, signedIn } from './crypto-context.ts'
 import type { SyncKey } from './encryption.ts'
@@ -56,6 +57,11 @@ export async function relabelDocuments(
       console.warn(`[e2ee] relabel of ${name} failed:`, (error as Error).message)
     }
     if (progress.done.includes(name)) continue
+    // A new device has enough to fetch: its next start looks for documents without a label.
+    if (getPullCursor(userId) === null) {
+      isComplete = false
+      continue
+    }
     try {
       const last = await relabelUnlabelled(documents, collection, progress.cursors[name], relabel)
       if (last) progress.cursors[name] = last

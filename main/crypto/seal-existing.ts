@@ -2,6 +2,7 @@ import { readClipDocument } from '../../packages/shared/cloud-clip-document.ts'
 import type { SmartCollectionRule } from '../../packages/shared/search-filters.ts'
 import { LARGE_CONTENT_THRESHOLD } from '../core/configuration.ts'
 import { addPendingPush } from '../core/pending-operations.ts'
+import { getPullCursor } from '../core/sync-progress.ts'
 import {
   type CloudDocument,
   type CloudDocuments,
@@ -24,7 +25,7 @@ import { type CryptoContext, isSignedIn, signedIn } from './crypto-context.ts'
 import type { SyncKey } from './encryption.ts'
 import { normalizeE2eeKeyId } from './envelopes.ts'
 
-const PAGE = 200
+const PAGE = 100
 const AT_ONCE = 20
 
 const text = (value: unknown): string => (typeof value === 'string' ? value : '')
@@ -96,15 +97,15 @@ async function changeAll(
 
 /**
  * Seals what is readable in the cloud of an account that is encrypted now. The first failure ends it, and the next start
- * begins anew. Once this device has gone through everything, it asks only for documents that say that they are readable:
- * a large history is not fetched at every start.
+ * begins anew. Each device goes through everything once: the first as soon as encryption is new, others when they have
+ * the history. Otherwise only documents are asked for that say that they are readable.
  */
-export function sealExistingDocuments(context: CryptoContext, userId: string): Promise<void> {
-  context.sealing ??= sealAll(context, userId).finally(() => (context.sealing = null))
+export function sealExistingDocuments(context: CryptoContext, userId: string, isNew = false): Promise<void> {
+  context.sealing ??= sealAll(context, userId, isNew).finally(() => (context.sealing = null))
   return context.sealing
 }
 
-async function sealAll(context: CryptoContext, userId: string): Promise<void> {
+async function sealAll(context: CryptoContext, userId: string, isNew: boolean): Promise<void> {
   const { held } = context.sync
   const { key, keyId } = held
   if (!key || held.owner !== userId) return
@@ -114,14 +115,15 @@ async function sealAll(context: CryptoContext, userId: string): Promise<void> {
     (isSignedIn(context, userId) && held.key?.equals(key) && signedIn(context)?.documents) || null
   const withObjects = new Set<unknown>()
   for (const [name, reseal] of COLLECTIONS) {
-    const where: CloudQuery['where'] = done.includes(name) ? [['enc', '==', null]] : undefined
+    const isThorough = !done.includes(name) && (isNew || getPullCursor(userId) !== null)
+    const where: CloudQuery['where'] = isThorough ? undefined : [['enc', '==', null]]
     const isWhole = await changeAll({ collection: `users/${userId}/${name}`, where }, documentsNow, (document) => {
       const { enc, type, storagePath, hash } = document.fields
       if (!enc && (type === 'file' || storagePath)) withObjects.add(hash)
       return reseal(document, key, keyId)
     })
     if (!isWhole) return
-    if (!where) done.push(name)
+    if (isThorough) done.push(name)
     context.relabelProgress.set(whole, { cursors: {}, done })
   }
   sendAgain(context, userId, withObjects)

@@ -136,7 +136,7 @@ async function setUp(context: CryptoContext, { userId, documents }: SignedIn): P
   }
   if (!isSignedIn(context, userId)) throw new Error(SIGN_IN)
   // A large history takes a while, and nobody has to wait for it with the recovery code.
-  sealExistingDocuments(context, userId).catch((error: unknown) => {
+  sealExistingDocuments(context, userId, true).catch((error: unknown) => {
     console.warn('[sync] encrypting existing plaintext cloud docs failed:', error)
   })
   context.stopLockedHandoffWatch()

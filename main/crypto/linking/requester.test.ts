@@ -90,3 +90,24 @@ it('starts sync again instead of asking for ever when the account’s key docume
   asking.encryption.retryDeviceHandoff()
   await asking.becomes('locked', { e2eeBlocked: 'keywrap-removed' })
 })
+
+it('goes on asking when the key document was only away for a moment, but not sooner', async () => {
+  const { device } = await account.first()
+  device.disable()
+  fakeTime()
+  const asking = account.add()
+  await asking.enable()
+  await settled()
+  const keywrap = account.cloud.fields('users/ann/e2e/keywrap')!
+  account.cloud.apply([{ kind: 'delete', path: 'users/ann/e2e/keywrap' }])
+  vi.spyOn(asking.context.engine, 'enable').mockImplementationOnce(() => {
+    account.cloud.apply([{ kind: 'set', path: 'users/ann/e2e/keywrap', fields: keywrap }])
+    return asking.enable()
+  })
+  asking.encryption.retryDeviceHandoff()
+  await settled()
+  expect(openRequest()).toBeUndefined()
+  vi.advanceTimersByTime(6000)
+  await settled()
+  expect(openRequest()).toBeDefined()
+})

@@ -245,12 +245,14 @@ export function createRequester(context: CryptoContext) {
         isDeclined = true
         emit({ handoffCode: null, error: DECLINED })
       }
-      if (outcome === 'denied' || outcome === 'done' || hasKey()) return
-      backOff = Math.min(MAX_BACK_OFF_MS, backOff * 3)
-      nextRequestAt = Date.now() + backOff
+      if (outcome === 'restart' || outcome === 'nothing-to-ask-for') {
+        backOff = Math.min(MAX_BACK_OFF_MS, backOff * 3)
+        nextRequestAt = Date.now() + backOff
+      }
+      if (outcome === 'restart' && !hasKey()) return askInTime()
+      watch = null
       // By the server's own word the account has no key document: a start of sync decides what that means.
       if (outcome === 'nothing-to-ask-for') void sync.engine.enable()
-      else askInTime()
     }
     askInTime()
     return {
