@@ -110,6 +110,11 @@ it('lets five devices in by five ways, and the cloud never holds a readable word
   await isWhole(fifth)
   expect(fifth.state().e2eePasswordOnly).toBe(true)
   expect(await fifth.ask('e2ee:exportKey')).toBeNull()
+
+  // The key outlives the program.
+  const secondAgain = (devices[1] = await second.kill())
+  await isWhole(secondAgain)
+  expect(await secondAgain.ask('e2ee:exportKey')).toEqual(exported)
 }, 60_000)
 
 it('renews code and password, goes off and on, and nobody loses a clip', async () => {
