@@ -53,7 +53,9 @@ const TRANSIENT_TEXT =
 
 /** The network or the service can't be reached for the moment. */
 export const isTransientNetworkError = (error: unknown): boolean =>
-  TRANSIENT_CODES.has(errorCode(error)) || TRANSIENT_TEXT.test(errorText(error))
+  // Its text names files, which may be called anything.
+  !(error instanceof StorageSkippedError) &&
+  (TRANSIENT_CODES.has(errorCode(error)) || TRANSIENT_TEXT.test(errorText(error)))
 
 /** What waits for a better connection instead of being given up. */
 export const isConnectionLoss = (error: unknown): boolean => isTransientNetworkError(error) || isSyncTimeoutError(error)

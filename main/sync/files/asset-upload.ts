@@ -35,6 +35,13 @@ class FileRefusal extends Error {
   }
 }
 
+/** The upload goes on later; its cause says why. */
+class UploadPause extends Error {
+  constructor(cause: unknown) {
+    super('The upload waits.', { cause })
+  }
+}
+
 /** What the upload of one clip works with. */
 interface Upload {
   cloud: Cloud
@@ -111,8 +118,10 @@ export function createAssetUpload(
         { localPath, storagePath, storedSize, metadata, identity, onProgress },
       )
     } catch (error) {
-      if (isConnectionLoss(error)) throw error
-      throw storageGate.recordFailure(error) === 'retryable' ? toStorageRetryableError(error) : error
+      // One that names a path is about a file of this device, whatever the file is called.
+      if ((error as NodeJS.ErrnoException).path) throw error
+      if (isConnectionLoss(error)) throw new UploadPause(error)
+      throw storageGate.recordFailure(error) === 'retryable' ? new UploadPause(toStorageRetryableError(error)) : error
     }
   }
 
@@ -136,8 +145,15 @@ export function createAssetUpload(
     if (storedSize > limit) throw new FileRefusal(storedSize, 'stored payload is over the per-file limit')
 
     const storagePath = `${clipsOf(userId)}/${clipId}/assets/${id}`
-    await send(upload, asset, localPath, storedSize, storagePath)
-    if (sealedPath) await rm(sealedPath, { force: true }).catch(() => {}) // The next sweep of the folder takes it.
+    let isPaused = false
+    try {
+      await send(upload, asset, localPath, storedSize, storagePath)
+    } catch (error) {
+      isPaused = error instanceof UploadPause
+      throw error
+    } finally {
+      if (sealedPath && !isPaused) await rm(sealedPath, { force: true }).catch(() => {}) // The next upload replaces it.
+    }
     return {
       id,
       name: originalName,
@@ -182,10 +198,13 @@ export function createAssetUpload(
           // What is there needs no second upload, whatever happens to the others.
           if (!known && sources.length > 1) library.mergeItemMetadata(clip.id, { files: [...files] }, false)
         } catch (error) {
-          const isLocked = error instanceof E2eeLockedWriteError
-          if (isLocked || isConnectionLoss(error)) {
-            progress.pause(clip, isLocked ? 'Waiting for encryption to be unlocked' : 'Waiting for a connection')
+          if (error instanceof E2eeLockedWriteError) {
+            progress.pause(clip, 'Waiting for encryption to be unlocked')
             throw error
+          }
+          if (error instanceof UploadPause) {
+            progress.pause(clip, 'Waiting for a connection')
+            throw error.cause
           }
           console.warn('[assets] a file stays behind:', (error as Error).message)
           failures.push(skipOf(path, failures.length, error))

@@ -178,19 +178,20 @@ it('leaves an upload waiting when the connection is lost, and goes on with what 
 
 it('says which files stay behind, and tries those again when asked', async () => {
   const a = await device()
-  const missing = join(folder, 'limits.txt')
+  // Names that sound like reasons.
+  const missing = join(folder, 'network limits.txt')
   const id = await a.copyFiles(source('good'), missing)
   expect(a.states(id)).toEqual(['available', 'source-missing'])
-  expect(a.heard('skipped')).toEqual([{ id, reason: expect.stringContaining('file not synced — limits.txt') }])
+  expect(a.heard('skipped')).toEqual([{ id, reason: expect.stringContaining('file not synced — network limits.txt') }])
   expect(await a.retry(id)).toEqual({ ok: false, error: expect.stringContaining('ENOENT') })
 
-  source('limits.txt')
+  source('network limits.txt')
   const upload = vi.spyOn(a.connection.objects, 'upload')
   expect(await a.retry(id)).toEqual({ ok: true })
   expect(upload).toHaveBeenCalledOnce()
   expect(a.states(id)).toEqual(['available', 'available'])
 
-  const none = await a.copyFiles(join(folder, 'nothing'))
+  const none = await a.copyFiles(join(folder, 'offline'))
   expect(a.clip(none).metadata).toMatchObject({ transferPending: false, fileTransfers: [{ state: 'source-missing' }] })
   expect(documents.fields(`users/ann/clipboard/${none}`)).toMatchObject({
     metadata: { transferPending: false, fileTransfers: [{ state: 'failed' }] },
