@@ -131,8 +131,9 @@ it('keeps files and folders that are named like its own', async () => {
   for (const [index, path] of kept.entries()) {
     const asset = await store.prepareOne('clip', path, index)
     expect(await store.cleanupPartials(5000)).toBe(0)
-    expect(await store.prepareOne('clip', path, index)).toMatchObject({ kind: asset.kind, sha256: asset.sha256 })
-    expect(asset.kind).toBe(index === 2 ? 'directory' : 'file')
+    const { kind, sha256, logicalSize } = asset
+    expect(await store.prepareOne('clip', path, index)).toMatchObject({ kind, sha256, logicalSize })
+    expect(kind).toBe(index === 2 ? 'directory' : 'file')
   }
 })
 

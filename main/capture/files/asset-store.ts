@@ -7,7 +7,14 @@ import { pipeline } from 'node:stream/promises'
 import type { FileTransfer, LocalAsset } from '../../../packages/shared/clip.ts'
 import { sha256File } from '../../core/file-hash.ts'
 import { isWithin, safeSegment } from '../../core/safe-segment.ts'
-import { logicalLimitError, scanTree, unpackArchive, zipArchive, type TreeLimits } from './folder-archive.ts'
+import {
+  logicalLimitError,
+  scanTree,
+  unpackArchive,
+  unpackedSize,
+  zipArchive,
+  type TreeLimits,
+} from './folder-archive.ts'
 
 export const FILE_TREE_MAX_ENTRIES = 100_000
 export const FILE_TREE_MAX_DEPTH = 64
@@ -245,7 +252,8 @@ export class AssetStore {
     if (!path) return null
     const { size } = await stat(path)
     const kind = path === filePath ? 'file' : 'directory'
-    return { kind, path, logicalSize: size, storedSize: size, sha256: await sha256File(path) }
+    const logicalSize = kind === 'file' ? size : await unpackedSize(path)
+    return { kind, path, logicalSize, storedSize: size, sha256: await sha256File(path) }
   }
 
   async #takeSnapshot(sourcePath: string, filePath: string, archivePath: string): Promise<Snapshot> {

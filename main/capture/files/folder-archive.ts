@@ -111,6 +111,18 @@ function entryKind(entry: Entry, name: string): 'file' | 'directory' {
   return 'file'
 }
 
+/** Bytes of all files in an archive, as they will be unpacked. */
+export async function unpackedSize(archivePath: string): Promise<number> {
+  const archive = await openPromise(archivePath, { decodeStrings: false, autoClose: false })
+  let size = 0
+  try {
+    for await (const entry of archive.eachEntry()) size += entry.uncompressedSize
+  } finally {
+    archive.close()
+  }
+  return size
+}
+
 /** Unpacks into an empty folder. What is declared and what comes out are both held against the limits. */
 export async function unpackArchive(
   archivePath: string,
