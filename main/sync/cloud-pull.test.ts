@@ -123,3 +123,24 @@ it('leaves deleted what the user deleted while it was on its way up', async () =
   await until(() => expect(cloud.fields(`users/ann/clipboard/${id}`)!.deletedAt).toBeGreaterThan(0))
   await until(() => expect(a.texts()).toEqual([]))
 })
+
+it('catches up with many changes page by page, goes on after a lost connection, and listens only to what comes then', async () => {
+  putClip(cloud, 'known')
+  const a = device()
+  await a.enable()
+  await until(() => expect(a.cursor()).not.toBeNull())
+  a.on(a.disable)
+  for (let at = 0; at < 350; at++) putClip(cloud, `missed${at}`)
+  const watched = vi.spyOn(a.connection.documents, 'watchQuery')
+  a.connection.isOffline = true
+  await a.enable()
+  await until(() => expect(a.state().status).toBe('offline'))
+  a.connection.goOnline()
+  await until(() => {
+    a.on(a.context.pull.connectionIsBack)
+    expect(a.library.countActiveItems()).toBe(351)
+  })
+  await until(() => expect(a.state().status).toBe('synced'))
+  const clips = watched.mock.calls.find(([{ collection }]) => collection.endsWith('/clipboard'))![0]
+  expect((clips.where![0]![2] as { amount: number }).amount).toBeGreaterThanOrEqual(a.cursor()! - 2000)
+})

@@ -1,94 +1,22 @@
-import { setImmediate as nextTurn, setTimeout as pause } from 'node:timers/promises'
+import { setTimeout as pause } from 'node:timers/promises'
 import { readClipDocument } from '../../packages/shared/cloud-clip-document.ts'
-import { getPullCursor, setPullCursor } from '../core/sync-progress.ts'
+import { getPullCursor } from '../core/sync-progress.ts'
 import { isPermissionDeniedError } from '../crypto/blocked-writes.ts'
-import { applyCloudClip } from './apply-cloud-clip.ts'
 import { cloudTime, type CloudDocument, type CloudQuery, type QuerySnapshot, type Unsubscribe } from './cloud/cloud.ts'
 import { publishFailure } from './published-state.ts'
+import { PullInbox } from './pull-inbox.ts'
 import { storeCloudClip } from './received-clip.ts'
-import { type HistoryClearWatch, watchHistoryClear } from './remote-history-clear.ts'
+import { watchHistoryClear } from './remote-history-clear.ts'
 import type { CloudPull, Listening, SyncContext } from './sync-context.ts'
 import { isTransientNetworkError } from './sync-errors.ts'
 
-/** Documents can become visible a little out of order: listening begins this long before what was seen last. */
+/** Documents can become visible a little out of order: a start looks back this far behind what was seen last. */
 const OVERLAP_MS = 60_000
-/** So many clips of a backlog come in before the pages are told for the first time. */
-const FIRST_BATCH = 60
+/** A listener gets all that it looks back on at once, and nothing else gets through meanwhile: pages bring the rest. */
+const LISTENING_OVERLAP_MS = 2000
 const PAGE = 300
-/** A copy or a keystroke never waits much longer than this for clips that come in. */
-const SLICE_MS = 6
 const RECOVERY_PAUSE_MS = 60_000
 const RETRY_MS = 10_000
-
-/**
- * Clips of the cloud on their way into the library, in the order of their coming and a few milliseconds at a time. The
- * account's cursor follows only when all that came before it has been applied.
- */
-class Inbox {
-  #waiting: CloudDocument[] = []
-  #draining: Promise<void> | null = null
-  #newest = 0
-  /** False while the history is fetched for the first time: a start in between has to begin anew. */
-  mayMoveCursor: boolean
-
-  constructor(
-    readonly context: SyncContext,
-    readonly listening: Listening,
-    readonly historyClear: HistoryClearWatch,
-    isPullComplete: boolean,
-  ) {
-    this.mayMoveCursor = isPullComplete
-  }
-
-  /** Resolves when these and all before them are in the library, or when listening ended. */
-  take(documents: readonly CloudDocument[]): Promise<void> {
-    this.#waiting.push(...documents)
-    this.#draining ??= this.#drain()
-    return this.#draining
-  }
-
-  async #drain(): Promise<void> {
-    await nextTurn()
-    try {
-      await this.#applyWaiting()
-    } finally {
-      this.#draining = null
-    }
-  }
-
-  async #applyWaiting(): Promise<void> {
-    const { context, listening } = this
-    for (let isFirst = true; this.#waiting.length > 0; isFirst = false) {
-      const isListed = await this.#apply(this.#waiting.splice(0, isFirst ? FIRST_BATCH : PAGE))
-      if (!listening.isCurrent()) return
-      if (isListed) context.callbacks().remoteRefresh()
-    }
-    if (!this.mayMoveCursor) return
-    this.moveCursor()
-    context.published.emitState({ lastSyncedAt: Date.now(), status: 'synced', error: null })
-  }
-
-  /** Returns whether lists of the pages are out of date. */
-  async #apply(batch: readonly CloudDocument[]): Promise<boolean> {
-    let isListed = false
-    await this.historyClear.settled()
-    await this.context.library.waitForLog()
-    for (let begin = performance.now(), at = 0; at < batch.length && this.listening.isCurrent(); at++) {
-      const document = batch[at]!
-      if ((await applyCloudClip(this.context, document)) === 'listed') isListed = true
-      this.#newest = Math.max(this.#newest, readClipDocument(document).syncedAt)
-      if (performance.now() - begin < SLICE_MS) continue
-      await nextTurn()
-      begin = performance.now()
-    }
-    return isListed
-  }
-
-  moveCursor(atLeast = 0): void {
-    const seen = Math.max(this.#newest, atLeast)
-    if (seen > 0) setPullCursor(this.listening.userId, seen)
-  }
-}
 
 /** The server's time of the account's last change; 0 when it has no clips. This computer's clock may be wrong by hours. */
 async function newestSyncedAt({ userId, cloud }: Listening): Promise<number> {
@@ -109,37 +37,48 @@ const historyPage = ({ userId, cloud }: Listening, last?: CloudDocument): Promis
     ...(last && { startAfter: last }),
   })
 
+/** One page of what changed in the account after a time, the oldest change first. */
+const changesPage = ({ userId, cloud }: Listening, since: number, last?: CloudDocument): Promise<CloudDocument[]> =>
+  cloud.documents.query({ ...changesSince(userId, since), limit: PAGE, ...(last && { startAfter: last }) })
+
+const changesSince = (userId: string, since: number): CloudQuery => ({
+  collection: `users/${userId}/clipboard`,
+  where: [['syncedAt', '>', cloudTime(Math.max(0, since))]],
+  orderBy: ['syncedAt', 'asc'],
+})
+
 export function createCloudPull(context: SyncContext): CloudPull {
   const { published } = context
   const publishSynced = () => published.emitState({ lastSyncedAt: Date.now(), status: 'synced', error: null })
   let lastRecoveryAt = 0
+  let goOn = () => {}
 
-  function listenFrom(anchor: number, listening: Listening, inbox: Inbox): Unsubscribe {
-    const query: CloudQuery = {
-      collection: `users/${listening.userId}/clipboard`,
-      where: [['syncedAt', '>', cloudTime(Math.max(0, anchor - OVERLAP_MS))]],
-      orderBy: ['syncedAt', 'asc'],
-    }
-    let isFirst = inbox.mayMoveCursor
-    const next = ({ changes, fromCache }: QuerySnapshot) => {
+  /** Tells of a failure; a refused one may only need a fresh sign-in, which restarts sync. */
+  function fail(listening: Listening, error: Error): void {
+    if (!listening.isCurrent()) return
+    console.warn('[sync] clips of the account do not arrive:', error.message)
+    publishFailure(published, error, 'Sync failed')
+    if (!isPermissionDeniedError(error) || Date.now() - lastRecoveryAt <= RECOVERY_PAUSE_MS) return
+    lastRecoveryAt = Date.now()
+    void context.session.refreshRestoredSession()
+  }
+
+  function listenFrom(anchor: number, listening: Listening, inbox: PullInbox): Unsubscribe {
+    const next = async ({ changes, fromCache }: QuerySnapshot) => {
       if (!listening.isCurrent()) return
       // What vanishes from the cloud deletes nothing here: deletions are told by the documents themselves.
       const documents = changes.flatMap(({ kind, document }) => (kind === 'removed' ? [] : [document]))
       // Without a connection the first answer is empty, and says nothing.
       if (documents.length === 0 && fromCache) return
-      if (isFirst) published.emitState({ status: 'syncing' })
-      isFirst = false
-      inbox.take(documents).catch(fail)
+      await inbox.take(documents)
+      if (listening.isCurrent() && !inbox.isBehind) publishSynced()
     }
-    const fail = (error: Error) => {
-      if (!listening.isCurrent()) return
-      publishFailure(published, error, 'Sync failed')
-      if (!isPermissionDeniedError(error) || Date.now() - lastRecoveryAt <= RECOVERY_PAUSE_MS) return
-      lastRecoveryAt = Date.now()
-      console.warn('[sync] clipboard listener denied — attempting token refresh + restart')
-      void context.session.refreshRestoredSession()
-    }
-    return listening.cloud.documents.watchQuery(query, next, fail)
+    const failed = (error: Error) => fail(listening, error)
+    return listening.cloud.documents.watchQuery(
+      changesSince(listening.userId, anchor - LISTENING_OVERLAP_MS),
+      (snapshot) => void next(snapshot).catch(failed),
+      failed,
+    )
   }
 
   /** Goes on where the connection was lost; rejects with any other failure. */
@@ -150,49 +89,73 @@ export function createCloudPull(context: SyncContext): CloudPull {
       } catch (error) {
         if (!isTransientNetworkError(error)) throw error
         if (listening.isCurrent()) published.emitState({ status: 'offline', error: null })
-        await pause(RETRY_MS, undefined, { ref: false })
+        await Promise.race([
+          pause(RETRY_MS, undefined, { ref: false }),
+          new Promise<void>((resolve) => (goOn = resolve)),
+        ])
       }
     }
     return undefined
   }
 
+  /** Brings page after page into the library. Returns the last clip, or undefined when listening ended on the way. */
+  async function pullPages(
+    listening: Listening,
+    inbox: PullInbox,
+    pageAfter: (last?: CloudDocument) => Promise<CloudDocument[]>,
+  ): Promise<{ last?: CloudDocument } | undefined> {
+    for (let last: CloudDocument | undefined; ;) {
+      const page = await patiently(listening, () => pageAfter(last))
+      if (!page || !listening.isCurrent()) return undefined
+      await inbox.take(page)
+      if (!listening.isCurrent()) return undefined
+      last = page.at(-1) ?? last
+      if (page.length < PAGE) return { last }
+    }
+  }
+
   /** The account's whole history: the first time on this device, or again because the user asked for it. */
-  async function pullEverything(listening: Listening, inbox: Inbox, listen: (anchor: number) => void): Promise<void> {
-    published.emitState({ status: 'syncing' })
+  async function pullEverything(listening: Listening, inbox: PullInbox, listen: (anchor: number) => void) {
     const anchor = await patiently(listening, () => newestSyncedAt(listening))
     if (anchor === undefined || !listening.isCurrent()) return
     listen(anchor)
-    for (let last: CloudDocument | undefined; ;) {
-      const page = await patiently(listening, () => historyPage(listening, last))
-      if (!page || !listening.isCurrent()) return
-      await inbox.take(page)
-      if (!listening.isCurrent()) return
-      if (!last) publishSynced() // The newest clips are there.
-      last = page.at(-1)
-      if (page.length < PAGE) break
-    }
+    const done = await pullPages(listening, inbox, (last) => {
+      if (last) publishSynced() // The newest clips are there.
+      return historyPage(listening, last)
+    })
+    if (!done) return
     inbox.mayMoveCursor = true
     inbox.moveCursor(anchor)
     context.callbacks().remoteRefresh()
-    publishSynced()
     console.log(`[sync] initial full pull complete for ${listening.userId}`)
+  }
+
+  /** What changed since this device listened last. */
+  async function pullChanges(cursor: number, listening: Listening, inbox: PullInbox, listen: (anchor: number) => void) {
+    const done = await pullPages(listening, inbox, (last) => changesPage(listening, cursor - OVERLAP_MS, last))
+    if (done) listen(Math.max(cursor, done.last ? readClipDocument(done.last).syncedAt : 0))
   }
 
   return {
     storeCloudClip: (document, options) => storeCloudClip(context, document, options),
+    connectionIsBack: () => goOn(),
 
     startListening(listening) {
       const cursor = getPullCursor(listening.userId)
       const historyClear = watchHistoryClear(context, listening)
-      const inbox = new Inbox(context, listening, historyClear, cursor !== null)
+      const inbox = new PullInbox(context, listening, historyClear, cursor !== null)
       const ends = [context.encryption.watchKeywrap(listening.userId), historyClear.end]
       const listen = (anchor: number) => void ends.push(listenFrom(anchor, listening, inbox))
-      const failed = (error: Error) => {
-        console.warn('[sync] initial full pull failed (will retry on next attach):', error.message)
-        if (listening.isCurrent()) publishFailure(published, error, 'Initial sync failed')
-      }
-      if (cursor === null) pullEverything(listening, inbox, listen).catch(failed)
-      else listen(cursor)
+      published.emitState({ status: 'syncing' })
+      const pulled =
+        cursor === null ? pullEverything(listening, inbox, listen) : pullChanges(cursor, listening, inbox, listen)
+      pulled.then(
+        () => {
+          inbox.isBehind = false
+          if (listening.isCurrent()) publishSynced()
+        },
+        (error: Error) => fail(listening, error),
+      )
       return () => ends.forEach((end) => end())
     },
   }

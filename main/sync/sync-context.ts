@@ -118,6 +118,8 @@ export type RetentionSync = Pick<SyncEngine, 'getAccountRetention' | 'pushRetent
 
 /** Clips on their way down. */
 export interface CloudPull {
+  /** What waits for the network goes on at once. */
+  connectionIsBack(): void
   /** Attaches the listeners for clips, cleared history and the account's key; fetches everything when this is the first time. */
   startListening(listening: Listening): Unsubscribe
   /**

@@ -88,7 +88,7 @@ export function createSyncLifecycle(context: SyncContext): SyncLifecycle {
     if (!(await isEncryptionReady(uid)) || !isSignedIn(uid) || stops !== stopsBefore) return
 
     attach(uid, cloud)
-    published.emitState({ enabled: true, status: 'synced', error: null })
+    published.emitState({ enabled: true, error: null })
     context.pending.startPendingFlushLoop()
     void uploadHistory(uid)
     if (context.held.key)
@@ -204,6 +204,7 @@ export function createSyncLifecycle(context: SyncContext): SyncLifecycle {
         if (published.get().enabled) published.emitState({ status: 'offline', error: null })
       },
       back() {
+        context.pull.connectionIsBack()
         if (encryption.isE2eeLoadRetryScheduled()) void enable()
         else context.pending.tick()
       },

@@ -1,7 +1,15 @@
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest'
 import { officialEmulator, startOfficialEmulator } from '../../../test/cloud/official-emulator.ts'
 import { startCloud, type StandInCloud } from '../../../test/cloud/start-cloud.ts'
-import { cloudTime, increment, REMOVE_FIELD, SERVER_TIME, type Cloud, type QuerySnapshot } from './cloud.ts'
+import {
+  cloudTime,
+  increment,
+  REMOVE_FIELD,
+  SERVER_TIME,
+  type Cloud,
+  type CloudQuery,
+  type QuerySnapshot,
+} from './cloud.ts'
 
 const services = [
   ['the stand-in', async () => undefined],
@@ -81,6 +89,10 @@ describe.each(services)('documents of %s', (_, start) => {
     expect(await ids({ orderBy: ['at', 'desc'], limit: 2, startAfter: first.at(-1) })).toEqual(['446', '445'])
     expect(await ids({ where: [['syncedAt', '>', cloudTime(Date.now() + 60_000)]] })).toEqual([])
     expect(await ids({ where: [['syncedAt', '>', cloudTime(Date.now() - 60_000)]] })).toHaveLength(450)
+    // Clips of one batch share their time.
+    const byTime: CloudQuery = { collection, where: [['syncedAt', '>', cloudTime(0)]], orderBy: ['syncedAt', 'asc'] }
+    const page = await documents.query({ ...byTime, limit: 300 })
+    expect(await ids({ ...byTime, startAfter: page.at(-1) })).toHaveLength(150)
   })
 
   it('tell their listeners of the changes of others', async () => {

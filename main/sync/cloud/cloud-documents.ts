@@ -3,6 +3,7 @@ import type * as ClientLibrary from './client-library.ts'
 import { asCloudError, unreachable } from './cloud-failures.ts'
 import {
   CloudMarker,
+  cloudTime,
   type CloudDocument,
   type CloudDocuments,
   type CloudError,
@@ -160,13 +161,16 @@ export function connectDocuments(
   function build({ collection, where = [], orderBy, limit, startAfter }: CloudQuery) {
     const byId = library.documentId()
     const [field, direction] = orderBy ?? []
+    const isByTime = where.some(([name, , value]) => name === field && value instanceof CloudMarker)
     return library.query(
       library.collection(store, collection),
       ...where.map(([name, op, value]) => library.where(name, op, encode(value))),
       ...(field && field !== '__name__' ? [library.orderBy(field, direction)] : []),
       ...(field ? [library.orderBy(byId, direction)] : []),
       ...(typeof startAfter === 'string' ? [library.startAfter(startAfter)] : []),
-      ...(typeof startAfter === 'object' ? [library.startAfter(...placeOf(startAfter, field))] : []),
+      ...(typeof startAfter === 'object'
+        ? [library.startAfter(...placeOf(startAfter, field, isByTime).map(encode))]
+        : []),
       ...(limit === undefined ? [] : [library.limit(limit)]),
     )
   }
@@ -246,8 +250,11 @@ export function connectDocuments(
 const isPlainMap = (value: unknown): value is CloudFields =>
   typeof value === 'object' && value !== null && Object.getPrototypeOf(value) === Object.prototype
 
-const placeOf = ({ id, fields }: CloudDocument, field?: string) =>
-  field && field !== '__name__' ? [fields[field], id] : [id]
+/** Times that the server set are read as numbers, and are none to the server. */
+function placeOf({ id, fields }: CloudDocument, field: string | undefined, isByTime: boolean): unknown[] {
+  if (!field || field === '__name__') return [id]
+  return [isByTime ? cloudTime(fields[field] as number) : fields[field], id]
+}
 
 function* batches(writes: readonly CloudWrite[]): Generator<CloudWrite[]> {
   let batch: CloudWrite[] = []

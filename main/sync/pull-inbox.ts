@@ -1,0 +1,80 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
+import { readClipDocument } from '../../packages/shared/cloud-clip-document.ts'
+import { setPullCursor } from '../core/sync-progress.ts'
+import { applyCloudClip } from './apply-cloud-clip.ts'
+import type { CloudDocument } from './cloud/cloud.ts'
+import type { HistoryClearWatch } from './remote-history-clear.ts'
+import type { Listening, SyncContext } from './sync-context.ts'
+
+/** So many clips of a backlog come in before the pages are told for the first time. */
+const FIRST_BATCH = 60
+const BATCH = 300
+/** A copy or a keystroke never waits much longer than this for clips that come in. */
+const SLICE_MS = 6
+
+/**
+ * Clips of the cloud on their way into the library, in the order of their coming and a few milliseconds at a time. The
+ * account's cursor follows only when all that came before it has been applied.
+ */
+export class PullInbox {
+  #waiting: CloudDocument[] = []
+  #draining: Promise<void> | null = null
+  #newest = 0
+  /** More is known to come: sync is not done yet. */
+  isBehind = true
+
+  constructor(
+    readonly context: SyncContext,
+    readonly listening: Listening,
+    readonly historyClear: HistoryClearWatch,
+    /** False while the history is fetched for the first time: a start in between has to begin anew. */
+    public mayMoveCursor: boolean,
+  ) {}
+
+  /** Resolves when these and all before them are in the library, or when listening ended. */
+  take(documents: readonly CloudDocument[]): Promise<void> {
+    this.#waiting.push(...documents)
+    this.#draining ??= this.#drain()
+    return this.#draining
+  }
+
+  async #drain(): Promise<void> {
+    await nextTurn()
+    try {
+      while (this.#waiting.length > 0 && this.listening.isCurrent()) await this.#applyWaiting()
+    } finally {
+      this.#draining = null
+    }
+  }
+
+  async #applyWaiting(): Promise<void> {
+    const { context, listening } = this
+    for (let isFirst = true; this.#waiting.length > 0; isFirst = false) {
+      const isListed = await this.#apply(this.#waiting.splice(0, isFirst ? FIRST_BATCH : BATCH))
+      if (!listening.isCurrent()) return
+      if (isListed) context.callbacks().remoteRefresh()
+    }
+    if (this.mayMoveCursor) this.moveCursor()
+  }
+
+  /** Returns whether lists of the pages are out of date. */
+  async #apply(batch: readonly CloudDocument[]): Promise<boolean> {
+    let isListed = false
+    await this.historyClear.settled()
+    await this.context.library.waitForLog()
+    for (let begin = performance.now(), at = 0; at < batch.length && this.listening.isCurrent(); at++) {
+      const document = batch[at]!
+      if ((await applyCloudClip(this.context, document)) === 'listed') isListed = true
+      this.#newest = Math.max(this.#newest, readClipDocument(document).syncedAt)
+      if (performance.now() - begin < SLICE_MS) continue
+      await nextTurn()
+      begin = performance.now()
+    }
+    return isListed
+  }
+
+  moveCursor(atLeast = 0): void {
+    const seen = Math.max(this.#newest, atLeast)
+    if (seen > 0) setPullCursor(this.listening.userId, seen)
+  }
+}
