@@ -15,4 +15,6 @@ console.log(`The cloud runs on ${cloud.address}. Its accounts last until you end
 Start one or more devices in other terminals, each with a data folder of its own:
 
   VELLUMATE_CLOUD_STAND_IN=${cloud.address} XDG_CONFIG_HOME=/tmp/first-device npm start
-  VELLUMATE_CLOUD_STAND_IN=${cloud.address} XDG_CONFIG_HOME=/tmp/second-device npm start`)
+  VELLUMATE_CLOUD_STAND_IN=${cloud.address} XDG_CONFIG_HOME=/tmp/second-device npm start
+
+Accounts whose address begins with "admin" can share clips with each other.`)

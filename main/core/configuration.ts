@@ -109,7 +109,8 @@ export const UPDATE_FEED_URL: string | null = env.VELLUMATE_FEED_URL || RELEASE_
 export const UPDATE_MANIFEST_URL: string | null = env.VELLUMATE_UPDATE_URL || webSitePage('/downloads/latest.json')
 
 /** The page that opens share links; null where there is none. */
-export const SHARE_LINK_BASE_URL: string | null = env.VELLUMATE_SHARE_URL || webSitePage('/s/')
+export const SHARE_LINK_BASE_URL: string | null =
+  env.VELLUMATE_SHARE_URL || webSitePage('/s/') || (CLOUD_STAND_IN ? 'https://stand-in.invalid/s/' : null)
 
 /** What a phone opens that scans a QR code to link a device; the link itself stands behind its "#". */
 export const QR_LINK_WEB_URL: string = env.VELLUMATE_LINK_URL || webSitePage('/link') || 'vellumate://link'

@@ -40,6 +40,10 @@ export class Accounts {
   /** ID tokens of earlier series are no longer taken. */
   #series = 1
 
+  byId(uid: string): Account | undefined {
+    return this.#accounts.get(uid)
+  }
+
   find(email: string): Account | undefined {
     return [...this.#accounts.values()].find((account) => account.email === email.toLowerCase())
   }

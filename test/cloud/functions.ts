@@ -14,7 +14,6 @@ export function backendFunctions(objects: Objects, origin: string): Record<strin
     return account.uid
   }
   return {
-    recordSignup: () => null,
     trackEvent: () => null,
     getLaunchMode: () => ({ waitlistMode: false, mobileWaitlistMode: false, affiliatesEnabled: false }),
     createFeedbackPost: () => ({ id: 'post-1' }),

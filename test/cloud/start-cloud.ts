@@ -12,6 +12,7 @@ import type { Fields, Value } from './firestore-messages.ts'
 import { backendFunctions, type Callable } from './functions.ts'
 import { GooglePages } from './google.ts'
 import { Objects } from './objects.ts'
+import { sharingFunctions } from './sharing.ts'
 import { openWire, type Wire } from './wire.ts'
 
 const ROOT = `projects/${STAND_IN_BACKEND.projectId}/databases/(default)/documents/`
@@ -47,6 +48,7 @@ export const PASSWORD = 'correct horse'
 function ownPlaceOnly(operation: Operation, path: string, uid: string | null): string | null {
   const [top, owner] = path.split('/')
   if (top === 'users' && owner === uid) return null
+  if (uid && (top === 'shared_collections' || top === 'workspaces')) return null
   return operation === 'read' && top === 'config' ? null : 'PERMISSION_DENIED'
 }
 
@@ -133,7 +135,10 @@ export async function startCloud({ port = 0, documentPort }: CloudOptions = {}):
     accounts,
     documents,
     objects,
-    functions: backendFunctions(objects, `http://${wire.address}`),
+    functions: {
+      ...backendFunctions(objects, `http://${wire.address}`),
+      ...sharingFunctions(accounts, documents, ROOT),
+    },
     rule: ownPlaceOnly,
     answerInstead: () => null,
     fields: (path) => {
