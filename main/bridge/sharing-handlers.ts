@@ -16,13 +16,13 @@ import type { RequestHandlers } from './bridge-transport.ts'
 
 type SharingServices = Pick<
   CoreServices,
-  'desktop' | 'events' | 'library' | 'clipboard' | 'syncEngine' | 'sharing' | 'overlay'
+  'desktop' | 'events' | 'library' | 'clipboard' | 'syncEngine' | 'sharing' | 'overlay' | 'currentClip'
 >
 
 const UNAVAILABLE = { ok: false, error: 'Sharing is not available yet.' } as const
 
 export function sharingHandlers(services: SharingServices) {
-  const { desktop, events, library, clipboard, syncEngine, sharing, overlay } = services
+  const { desktop, events, library, clipboard, syncEngine, sharing, overlay, currentClip } = services
   const { app, dialogs } = desktop
   const team = createTeamSync(syncEngine)
 
@@ -48,7 +48,12 @@ export function sharingHandlers(services: SharingServices) {
     syncEngine,
     platform: app.info.platform,
     confirmSensitive,
-    writeUrlToClipboard: (url) => writeToClipboard(clipboard, { type: 'text', content: url }, { plainTextOnly: true }),
+    async writeUrlToClipboard(url) {
+      const isWritten = await writeToClipboard(clipboard, { type: 'text', content: url }, { plainTextOnly: true })
+      // The link is no clip of the shelf.
+      if (isWritten) currentClip.setCurrentClipboardId(null)
+      return isWritten
+    },
   }
 
   /** Starts listening with the first request; `work` runs only where people share. */

@@ -3,6 +3,7 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import type { ClipType, ItemMetadata } from '../../packages/shared/clip.ts'
+import { formatShareLinkExpiry } from '../../packages/shared/share-links.ts'
 import { startCloud } from '../../test/cloud/start-cloud.ts'
 import { libraryFolder, PIXEL } from '../../test/library-fixture.ts'
 import type { Cloud } from '../sync/cloud/cloud.ts'
@@ -121,6 +122,17 @@ it('lists and revokes links', async () => {
   expect(await listShareLinks(deps)).toMatchObject({ ok: true, links: [{ id: LINK_ID }], maxActive: 50 })
   expect(await revokeShareLink(deps, LINK_ID)).toEqual({ ok: true })
   expect(await revokeShareLink(deps, 'too-short')).toMatchObject({ error: 'Bad link id.' })
+})
+
+it('rounds the time that a link has left in two steps', () => {
+  const left = (hours: number) => formatShareLinkExpiry(hours * 3_600_000, 0)
+  expect([36, 1.5, 0.3, -4, 23.5].map(left)).toEqual([
+    'expires in 2 days',
+    'expires in 2 hours',
+    'expires in 1 hour',
+    'expires in 1 hour',
+    'expires in 1 day',
+  ])
 })
 
 it('keeps names and kinds harmless, and its limits', async () => {

@@ -1,3 +1,4 @@
+import { isSharedClipItem } from '../../../packages/shared/cloud-clips.ts'
 import type { ClipboardListItem } from '../../../packages/shared/clip.ts'
 import { clipLinkUrl } from '../../../packages/shared/clip-media.ts'
 import { clipShelfRecency } from '../../../packages/shared/shelf-rules.ts'
@@ -54,7 +55,8 @@ function locationOf({ sourceApp, metadata }: ClipboardListItem): string | undefi
 export function cardMetaOf(item: ClipboardListItem): Omit<CardMetaProps, 'onUrlClick'> {
   const { metadata, sourceApp } = item
   const isSecret = metadata.sensitive === true
-  const deviceName = textOf(metadata.deviceName) ?? textOf(metadata.syncedFrom) ?? 'This device'
+  const here = isSharedClipItem(item) ? 'Shared' : 'This device'
+  const deviceName = textOf(metadata.deviceName) ?? textOf(metadata.syncedFrom) ?? here
   return {
     deviceName,
     deviceId: textOf(metadata.deviceId) ?? deviceName,
