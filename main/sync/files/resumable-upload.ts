@@ -49,7 +49,8 @@ export async function uploadFileToStorage(road: UploadRoad, file: UploadedFile):
 /** Codes by which the rest of sync knows whether another try makes sense. */
 function refusal(status: number, message: string): CloudError {
   const codes: Record<number, string> = { 401: 'unauthenticated', 402: 'quota-exceeded', 403: 'unauthorized' }
-  const mayPass = status >= 500 || status === 408 || status === 429
+  // An address that is gone is another one at the next try.
+  const mayPass = status >= 500 || [404, 408, 410, 429].includes(status)
   return new CloudError(codes[status] ?? (mayPass ? 'internal-error' : 'refused'), message)
 }
 
@@ -76,13 +77,20 @@ async function putPiece(
   return last === undefined ? 0 : Number(last) + 1
 }
 
-async function startSession({ cloud, stallMs }: UploadRoad, file: UploadedFile, idToken: string): Promise<URL> {
+/** Proves who sends; good for an hour. */
+const getIdToken = ({ identity }: UploadRoad['cloud']): Promise<string> =>
+  identity.idToken().catch((error: Error) => {
+    if (error instanceof CloudError && error.code === 'unavailable') throw error
+    throw new CloudError('unauthenticated', 'not authenticated for storage upload', { cause: error })
+  })
+
+async function startSession({ cloud, stallMs }: UploadRoad, file: UploadedFile): Promise<URL> {
   const address = new URL(cloud.objects.uploadUrl)
   address.search = `uploadType=resumable&name=${encodeURIComponent(file.storagePath)}`
   const answer = await sendRequest(address, {
     method: 'POST',
     headers: {
-      authorization: `Firebase ${idToken}`,
+      authorization: `Firebase ${await getIdToken(cloud)}`,
       'content-type': 'application/json; charset=utf-8',
       'x-goog-resumable': 'start',
       'x-upload-content-length': file.storedSize,
@@ -120,17 +128,14 @@ async function takeUpJob(transfers: TransferStore, file: UploadedFile): Promise<
 export async function resumableUploadFile(road: UploadRoad, file: UploadedFile): Promise<void> {
   const { transfers, check, pause = wait, stallMs } = road
   const { storedSize: total, onProgress } = file
-  const idToken = await road.cloud.identity.idToken().catch((error: Error) => {
-    if (error instanceof CloudError && error.code === 'unavailable') throw error
-    throw new CloudError('unauthenticated', 'not authenticated for storage upload', { cause: error })
-  })
+  await getIdToken(road.cloud)
   const job = await takeUpJob(transfers, file)
   const note = (changes: Partial<TransferJob>) => transfers.patch(job.id, changes)
   const noteFailure = (failures: number, delay: number, error: string) =>
     note({ state: 'retrying', attempts: job.attempts + failures, retryAt: Date.now() + delay, error })
 
   const begin = async () => {
-    const session = await startSession(road, file, idToken)
+    const session = await startSession(road, file)
     await note({ sessionUrl: session.href, offset: 0, state: 'running' })
     return session
   }
