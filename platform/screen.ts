@@ -37,11 +37,21 @@ export interface ScreenEvents {
   'appearance-changed': [dark: boolean]
 }
 
+/** A window of any program. */
+export interface ActiveWindow {
+  pid: number | null
+  /** As the program calls itself. */
+  program: string
+  title: string
+}
+
 export interface Screen extends EventSource<ScreenEvents> {
   /** Reads pointer and displays afresh: not every change of a work area is told by an event. */
   look(): Promise<ScreenLook>
   /** The last answer of `look()`, for synchronous geometry; a pressed shortcut brings a fresh one along. */
   readonly lastLook: ScreenLook
+  /** The window in front, where only the desktop itself knows it; null where tools can tell, or nobody. */
+  activeWindow(): Promise<ActiveWindow | null>
   /** Whether the program's windows are dark now: by the theme source, for "system" by the system. */
   readonly prefersDark: boolean
   readonly themeSource: ThemeSource

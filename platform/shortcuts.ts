@@ -7,8 +7,11 @@ import type { EventSource } from './events.ts'
  * "PageUp", "PageDown", "Insert", "Delete", and any other character itself, "+" too.
  */
 export interface Shortcuts extends EventSource<{ pressed: [accelerator: string, time: number] }> {
-  /** False when another program holds it or the text names no key; never rejects. */
-  register(accelerator: string): Promise<boolean>
+  /**
+   * False when another program holds it or the text names no key; never rejects. Some systems let the user agree first,
+   * and then tell what the shortcut is for.
+   */
+  register(accelerator: string, purpose?: string): Promise<boolean>
   /** Resolves when the keys reach other programs, and our own pages, again. */
   unregister(accelerators: readonly string[]): Promise<void>
   /** For each, whether the system still holds it for us. */

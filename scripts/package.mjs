@@ -23,7 +23,7 @@ const COMMAND = '/usr/bin/vellumate'
 const ENTRY = 'com.brennavik.vellumate.desktop'
 const ARCHITECTURES = { x64: 'amd64', arm64: 'arm64' }
 /** The program does without these, and offers less. */
-const OPTIONAL_PACKAGES = ['ffmpeg', 'gstreamer1.0-libav', 'xinput', ...WAYLAND_PACKAGES]
+const OPTIONAL_PACKAGES = ['ffmpeg', 'gstreamer1.0-libav', 'xinput', ...WAYLAND_PACKAGES, 'wlrctl']
 /** What a deployment chooses is chosen when its package is made; the user's environment goes before it. */
 const CONFIGURATION =
   /^(FIREBASE_\w+|GOOGLE_CLIENT_(ID|SECRET)|VELLUMATE_(FEED_URL|UPDATE_URL|UPDATE_KEY|LINK_URL|CRASH_ENDPOINT))$/

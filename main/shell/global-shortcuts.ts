@@ -35,6 +35,8 @@ type Kind = 'overlay' | 'quick-paste' | 'paste-queue'
 
 /** What a key of ours does, and how log and usage figures name it. */
 interface Press {
+  /** As the user reads it. */
+  purpose: string
   line: string
   action: string
   act: () => void
@@ -112,7 +114,7 @@ export function createGlobalShortcuts({ desktop, overlay }: GlobalShortcutsDeps)
     if (!accelerator || held.has(accelerator)) return false
     // Beforehand: the first press can arrive before the desktop's answer.
     held.set(accelerator, { ...press, kind })
-    const isHeld = await port.register(accelerator)
+    const isHeld = await port.register(accelerator, press.purpose)
     if (!isHeld) held.delete(accelerator)
     return isHeld
   }
@@ -128,6 +130,7 @@ export function createGlobalShortcuts({ desktop, overlay }: GlobalShortcutsDeps)
   async function registerOverlay(accelerator: string): Promise<boolean> {
     await release('overlay')
     const ok = await hold('overlay', accelerator, {
+      purpose: 'Show the clipboard history',
       line: `shortcut callback fired: ${accelerator}`,
       action: 'toggle_overlay',
       act: () => overlay.toggleOverlay(getSettings()),
@@ -140,6 +143,7 @@ export function createGlobalShortcuts({ desktop, overlay }: GlobalShortcutsDeps)
   async function registerQueue(accelerator: string): Promise<boolean> {
     await release('paste-queue')
     const ok = await hold('paste-queue', accelerator, {
+      purpose: 'Paste the next clip of the queue',
       line: `paste-queue shortcut fired: ${accelerator}`,
       action: 'paste_queue_next',
       act: () => onQueueNext(),
@@ -150,6 +154,7 @@ export function createGlobalShortcuts({ desktop, overlay }: GlobalShortcutsDeps)
 
   async function registerSlot(slot: number, accelerator: string): Promise<boolean> {
     const ok = await hold('quick-paste', accelerator, {
+      purpose: `Paste clip ${slot}`,
       line: `quick-paste shortcut fired: slot ${slot} (${accelerator})`,
       action: `quick_paste_${slot}`,
       act: () => onSlot(slot),

@@ -1,5 +1,5 @@
 import { Emitter } from '../events.ts'
-import type { Screen, ScreenEvents, ScreenLook, ThemeSource } from '../screen.ts'
+import type { ActiveWindow, Screen, ScreenEvents, ScreenLook, ThemeSource } from '../screen.ts'
 import type { HelperProcess } from './helper-process.ts'
 
 const NOWHERE = { x: 0, y: 0, width: 0, height: 0 }
@@ -23,6 +23,10 @@ export class LinuxScreen extends Emitter<ScreenEvents> implements Screen {
 
   async look(): Promise<ScreenLook> {
     return (this.lastLook = await this.helper.ask('screen.look'))
+  }
+
+  async activeWindow(): Promise<ActiveWindow | null> {
+    return process.env.WAYLAND_DISPLAY ? this.helper.ask('screen.activeWindow').catch(() => null) : null
   }
 
   get prefersDark(): boolean {

@@ -4,8 +4,8 @@ import type { HelperProcess } from './helper-process.ts'
 import type { LinuxScreen } from './linux-screen.ts'
 
 export class LinuxShortcuts extends Emitter<{ pressed: [accelerator: string, time: number] }> implements Shortcuts {
-  /** To be held again by a new helper. */
-  readonly #held = new Set<string>()
+  /** To be held again by a new helper, each with its purpose. */
+  readonly #held = new Map<string, string>()
 
   constructor(
     readonly helper: HelperProcess,
@@ -19,14 +19,14 @@ export class LinuxShortcuts extends Emitter<{ pressed: [accelerator: string, tim
       },
     })
     helper.onRestart(() => {
-      for (const accelerator of this.#held) void this.register(accelerator)
+      for (const [accelerator, purpose] of this.#held) void this.register(accelerator, purpose)
     })
   }
 
-  async register(accelerator: string): Promise<boolean> {
+  async register(accelerator: string, purpose = accelerator): Promise<boolean> {
     try {
-      const held = await this.helper.ask('shortcuts.register', accelerator)
-      if (held) this.#held.add(accelerator)
+      const held = await this.helper.ask('shortcuts.register', accelerator, purpose)
+      if (held) this.#held.set(accelerator, purpose)
       return held
     } catch {
       return false

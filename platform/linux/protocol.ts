@@ -1,7 +1,7 @@
 import type { MessageBox, OpenFile, PickFolder, SaveFile } from '../dialogs.ts'
 import type { HookedKey } from '../keyboard.ts'
 import type { SchemeRequest } from '../media.ts'
-import type { Bounds, ScreenLook } from '../screen.ts'
+import type { ActiveWindow, Bounds, ScreenLook } from '../screen.ts'
 import type { DesktopWindowKind, PageGone, PageRules, WindowOptions } from '../windows.ts'
 
 /** The helper's exit code when there is nothing to show windows on. */
@@ -64,6 +64,7 @@ export interface HelperOperations {
 
   'screen.look'(): ScreenLook
   'screen.setDark'(dark: boolean): void
+  'screen.activeWindow'(): ActiveWindow | null
 
   'clipboard.snapshot'(): {
     serial: number
@@ -74,7 +75,7 @@ export interface HelperOperations {
   'clipboard.load'(serial: number, formats: readonly string[]): Uint8Array[] | null
   'clipboard.write'(flavours: readonly [format: string, bytes: Uint8Array][]): number
 
-  'shortcuts.register'(accelerator: string): boolean
+  'shortcuts.register'(accelerator: string, purpose: string): boolean
   'shortcuts.unregister'(accelerators: readonly string[]): void
   'shortcuts.isRegistered'(accelerators: readonly string[]): boolean[]
 

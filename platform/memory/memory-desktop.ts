@@ -8,7 +8,7 @@ import type { HookedKey, Keyboard } from '../keyboard.ts'
 import type { LoginItem } from '../login.ts'
 import type { Media, SchemeAnswer, SchemeHandler } from '../media.ts'
 import type { MenuAction, MenuTemplate, Menus } from '../menus.ts'
-import type { Display, Screen, ScreenEvents, ScreenLook, ThemeSource } from '../screen.ts'
+import type { ActiveWindow, Display, Screen, ScreenEvents, ScreenLook, ThemeSource } from '../screen.ts'
 import { SEALING_KEY_BYTES, sealText, unsealText } from '../sealing.ts'
 import type { Secrets } from '../secrets.ts'
 import type { Shortcuts } from '../shortcuts.ts'
@@ -90,6 +90,7 @@ class MemoryScreen extends Emitter<ScreenEvents> implements Screen {
   next: ScreenLook = { pointer: { x: 720, y: 450 }, displays: [ONE_DISPLAY], primary: ONE_DISPLAY }
   lastLook: ScreenLook = this.next
   systemDark = false
+  windowInFront: ActiveWindow | null = null
   themeSource: ThemeSource = 'system'
 
   constructor(readonly calls: Calls) {
@@ -97,6 +98,8 @@ class MemoryScreen extends Emitter<ScreenEvents> implements Screen {
   }
 
   look = () => this.calls.run('screen.look', [], () => (this.lastLook = this.next))
+
+  activeWindow = () => this.calls.run('screen.activeWindow', [], () => this.windowInFront)
 
   get prefersDark(): boolean {
     return this.themeSource === 'system' ? this.systemDark : this.themeSource === 'dark'

@@ -8,6 +8,7 @@ import { ClipboardMonitor } from '../../capture/clipboard-monitor.ts'
 import { isBackendConfigured } from '../../core/configuration.ts'
 import { eraseFilesWithClips } from '../../capture/file-transfers.ts'
 import { ScreenRecordingWatcher, ScreenshotWatcher } from '../../capture/folder-watchers.ts'
+import { setWindowLookup } from '../../capture/sources/foreground-linux.ts'
 import { SharedClipboard } from '../../capture/clipboard/shared-clipboard.ts'
 import { aiComplete } from '../../library/ai/ai-complete.ts'
 import type { ClipboardDatabase } from '../../library/clipboard-database.ts'
@@ -48,6 +49,7 @@ export function createServices(desktop: Desktop, bridge: Bridge, library: Clipbo
   })
   eraseFilesWithClips({ database: library, assetStore: assets })
   const clipboard = new SharedClipboard(desktop.clipboard)
+  setWindowLookup(() => desktop.screen.activeWindow())
   const cloud = {
     aiComplete,
     captionLater: (id: string) => imageCaptioner.enqueue(id),

@@ -5,6 +5,7 @@ import WebKit2 from 'gi://WebKit2?version=4.1'
 import { exit } from 'system'
 import { type HelperFacts, type HelperOperations, type HelperStart, NO_DISPLAY } from '../protocol.ts'
 import type { Served } from '../wire.ts'
+import { activeWindow, watchActiveWindow } from './active-window.ts'
 import { clipboardOperations, leaveClipboard, watchClipboard } from './clipboard.ts'
 import { core, listen } from './core.ts'
 import { dialogOperations, watchNotices } from './dialogs.ts'
@@ -28,6 +29,7 @@ async function start(wish: HelperStart): Promise<HelperFacts> {
   openPageContext(wish, windowOfView)
   watchScreen()
   watchClipboard()
+  watchActiveWindow()
   startShortcuts()
   await introduce()
   const [systemDark, noticesSupported] = await Promise.all([systemPrefersDark(), watchNotices()])
@@ -66,6 +68,7 @@ if (isWayland() && !findLayers()) switchToXServer()
 core.serve({
   start,
   'screen.look': look,
+  'screen.activeWindow': activeWindow,
   ...windowOperations,
   ...clipboardOperations,
   ...shortcutOperations,

@@ -9,7 +9,8 @@ import { look } from './screen.ts'
 const GATHER_MS = 400
 
 const portal = new Portal('GlobalShortcuts')
-const wanted = new Set<string>()
+/** What for, by accelerator. */
+const wanted = new Map<string, string>()
 let bound = ''
 let session: string | undefined
 let gathering: ReturnType<typeof setTimeout> | undefined
@@ -24,7 +25,7 @@ function hearKeys(): void {
 
 /** Desktops keep the user's answer by the name of a shortcut: each combination has one of its own. */
 async function bind(): Promise<void> {
-  const names = [...wanted]
+  const names = [...wanted.keys()]
   if (names.join() === bound) return
   bound = names.join()
   if (session) portal.close(session)
@@ -35,7 +36,7 @@ async function bind(): Promise<void> {
   const shortcuts = names.map((name) => [
     name,
     {
-      description: new GLib.Variant('s', `Vellumate: ${name.replace('CommandOrControl', 'Ctrl')}`),
+      description: new GLib.Variant('s', wanted.get(name)!),
       preferred_trigger: new GLib.Variant('s', portalTrigger(parseAccelerator(name, false)!, isPlasma)),
     },
   ])
@@ -53,11 +54,11 @@ function gather(): void {
   }, GATHER_MS)
 }
 
-export async function registerAtPortal(accelerator: string): Promise<boolean> {
+export async function registerAtPortal(accelerator: string, purpose: string): Promise<boolean> {
   const combination = parseAccelerator(accelerator, false)
   // The user is shown all of them: the keypad's would only repeat the digits'.
   if (!combination || combination.key.startsWith('num') || !(await portal.exists())) return false
-  wanted.add(accelerator)
+  wanted.set(accelerator, purpose)
   gather()
   return true
 }
