@@ -12,6 +12,8 @@ export interface Shortcuts extends EventSource<{ pressed: [accelerator: string, 
    * and then tell what the shortcut is for.
    */
   register(accelerator: string, purpose?: string): Promise<boolean>
+  /** False where the system lends no keys to programs, whichever they are. */
+  areLent(): Promise<boolean>
   /** Resolves when the keys reach other programs, and our own pages, again. */
   unregister(accelerators: readonly string[]): Promise<void>
   /** For each, whether the system still holds it for us. */

@@ -90,6 +90,7 @@ export function windowHandlers(services: CoreServices) {
       return state
     },
 
+    'shortcuts:areLent': () => services.desktop.shortcuts.areLent(),
     'shortcuts:try': (_asking, accelerator: unknown) =>
       typeof accelerator === 'string' && accelerator !== '' && shortcuts.tryRegisterShortcut(accelerator),
     'shortcuts:tryQuickPastePrefix': (_asking, prefix: unknown) =>

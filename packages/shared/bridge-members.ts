@@ -167,6 +167,7 @@ export const BRIDGE_MEMBERS = {
     onUpdated: hear('queue:updated'),
   },
   shortcuts: {
+    areLent: ask('shortcuts:areLent'),
     try: ask('shortcuts:try'),
     tryQuickPastePrefix: ask('shortcuts:tryQuickPastePrefix'),
     pause: ask('shortcuts:pause'),

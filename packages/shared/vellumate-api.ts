@@ -342,6 +342,8 @@ export interface BridgeNamespaces {
     onUpdated: Subscribe<PasteQueueState>
   }
   shortcuts: {
+    /** False where the system lends no keys to programs, whichever they are. */
+    areLent: Ask<[], boolean>
     try: Ask<[accelerator: string], boolean>
     tryQuickPastePrefix: Ask<[prefix: string], { ok: number; failed: string[] }>
     pause: Ask<[], true>

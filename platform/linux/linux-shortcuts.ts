@@ -33,6 +33,10 @@ export class LinuxShortcuts extends Emitter<{ pressed: [accelerator: string, tim
     }
   }
 
+  areLent(): Promise<boolean> {
+    return this.helper.ask('shortcuts.areLent')
+  }
+
   async unregister(accelerators: readonly string[]): Promise<void> {
     for (const accelerator of accelerators) this.#held.delete(accelerator)
     await this.helper.ask('shortcuts.unregister', accelerators)

@@ -76,6 +76,7 @@ export interface HelperOperations {
   'clipboard.write'(flavours: readonly [format: string, bytes: Uint8Array][]): number
 
   'shortcuts.register'(accelerator: string, purpose: string): boolean
+  'shortcuts.areLent'(): boolean
   'shortcuts.unregister'(accelerators: readonly string[]): void
   'shortcuts.isRegistered'(accelerators: readonly string[]): boolean[]
 

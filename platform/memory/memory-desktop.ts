@@ -127,14 +127,16 @@ class MemoryShortcuts extends Emitter<{ pressed: [accelerator: string, time: num
   /** Held by other programs. */
   readonly taken = new Set<string>()
   readonly held = new Set<string>()
+  lent = true
 
   constructor(readonly calls: Calls) {
     super()
   }
 
+  areLent = () => this.calls.run('shortcuts.areLent', [], () => this.lent)
   register = (accelerator: string) =>
     this.calls.run('shortcuts.register', [accelerator], () => {
-      if (!accelerator || this.taken.has(accelerator)) return false
+      if (!accelerator || !this.lent || this.taken.has(accelerator)) return false
       this.held.add(accelerator)
       return true
     })

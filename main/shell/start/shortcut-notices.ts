@@ -4,18 +4,26 @@ import type { ShortcutRegistration } from '../global-shortcuts.ts'
 
 type Services = Pick<CoreServices, 'desktop' | 'pasteAutomation'>
 
+/** Starting the program a second time opens the shelf. */
+const OWN_KEY_HINT = 'put the command “vellumate” on a key in the settings of your desktop.'
+
 /** Tells the user at start about keys that another program holds, and about a missing permission. */
-export function reportShortcuts(
+export async function reportShortcuts(
   { desktop, pasteAutomation }: Services,
   settings: AppSettings,
   { overlay, quickPaste }: ShortcutRegistration,
-): void {
-  const { app, dialogs } = desktop
+): Promise<void> {
+  const { app, dialogs, shortcuts } = desktop
   const isMac = app.info.platform === 'darwin'
   const notify = (title: string, body: string, onClick?: () => void) => {
     if (dialogs.noticesSupported) void dialogs.notify({ title, body, onClick })
   }
 
+  if (!overlay && !(await shortcuts.areLent().catch(() => true))) {
+    console.warn('[startup] this desktop lends no keys to programs')
+    if (!settings.hasOnboarded) notify('Vellumate is running', `To open it, ${OWN_KEY_HINT}`)
+    return
+  }
   if (overlay) console.log('[startup] global shortcut registered:', settings.globalShortcut)
   else {
     console.error('[startup] global shortcut FAILED to register:', settings.globalShortcut)

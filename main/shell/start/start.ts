@@ -216,7 +216,7 @@ async function takeShortcuts(services: CoreServices, settings: AppSettings): Pro
   shortcuts.setPasteQueueNextHandler(
     () => void pasteQueue.performPasteQueueNext().then((state) => events.toOverlay('queue:updated', state)),
   )
-  reportShortcuts(services, settings, await shortcuts.registerAllShortcuts(settings))
+  await reportShortcuts(services, settings, await shortcuts.registerAllShortcuts(settings))
 }
 
 /** A start with the first steps still to do shows them; later ones stay in the background. */

@@ -1,3 +1,4 @@
+import { useEffect, useState } from 'react'
 import { core } from '../../bridge/vellumate.ts'
 import { interpretSeparator } from '../../ui/paste-separator.ts'
 import { SegmentedControl } from '../../ui/segmented-control.tsx'
@@ -20,6 +21,22 @@ function AccessibilityHint({ row }: RowControlProps) {
       >
         Grant access
       </button>
+    </p>
+  )
+}
+
+/** Starting the program a second time opens the shelf. */
+function OwnKeyHint() {
+  const [areLent, setLent] = useState(true)
+  useEffect(() => {
+    core()
+      .shortcuts.areLent()
+      .then(setLent, () => {})
+  }, [])
+  if (areLent) return null
+  return (
+    <p className="text-warning">
+      Your desktop lends no keys to programs. In its settings, put the command “vellumate” on a key to open the shelf.
     </p>
   )
 }
@@ -73,7 +90,7 @@ function SeparatorControl({ row, labelId, disabled }: RowControlProps) {
 }
 
 export const pasteRows: RowTable = {
-  'paste.globalShortcut': { Control: shortcutControl('globalShortcut') },
+  'paste.globalShortcut': { Control: shortcutControl('globalShortcut'), Detail: OwnKeyHint },
   'paste.quickPasteKeys': { Control: QuickPasteKeysControl, layout: 'stacked' },
   'paste.autoPaste': { Detail: AccessibilityHint },
   'paste.pasteQueueKeys': { Control: shortcutControl('pasteQueueAccelerator') },

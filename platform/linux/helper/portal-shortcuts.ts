@@ -54,6 +54,8 @@ function gather(): void {
   }, GATHER_MS)
 }
 
+export const portalLendsKeys = () => portal.exists()
+
 export async function registerAtPortal(accelerator: string, purpose: string): Promise<boolean> {
   const combination = parseAccelerator(accelerator, false)
   // The user is shown all of them: the keypad's would only repeat the digits'.

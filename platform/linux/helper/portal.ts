@@ -50,7 +50,11 @@ export class Portal {
       .then(() => call('org.freedesktop.DBus.Properties', 'Get', args))
       .then(
         () => true,
-        () => false,
+        () => {
+          // Shortly after log-in it may only be late.
+          this.#there = undefined
+          return false
+        },
       ))
   }
 

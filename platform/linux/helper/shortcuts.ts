@@ -6,7 +6,7 @@ import type { Served } from '../wire.ts'
 import { core } from './core.ts'
 import { grabText, keymap } from './keys.ts'
 import { isWaylandSession } from './portal.ts'
-import { isHeldAtPortal, registerAtPortal, unregisterAtPortal } from './portal-shortcuts.ts'
+import { isHeldAtPortal, portalLendsKeys, registerAtPortal, unregisterAtPortal } from './portal-shortcuts.ts'
 import { look } from './screen.ts'
 
 /** The texts that the keyboard is grabbed by, for each accelerator held. */
@@ -74,11 +74,13 @@ export function releaseShortcuts(): void {
 export const shortcutOperations = (
   isWaylandSession
     ? {
+        'shortcuts.areLent': portalLendsKeys,
         'shortcuts.register': registerAtPortal,
         'shortcuts.unregister': unregisterAtPortal,
         'shortcuts.isRegistered': (accelerators) => accelerators.map(isHeldAtPortal),
       }
     : {
+        'shortcuts.areLent': () => true,
         'shortcuts.register': register,
         'shortcuts.unregister': unregister,
         'shortcuts.isRegistered': (accelerators) => accelerators.map((accelerator) => held.has(accelerator)),
