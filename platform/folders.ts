@@ -25,8 +25,10 @@ function dataFolder(home: string): string {
   return join(configHome(home), 'Vellumate')
 }
 
+type UserFolder = 'DOCUMENTS' | 'DOWNLOAD' | 'DESKTOP' | 'PICTURES' | 'VIDEOS'
+
 /** On Linux the user's folders carry names of their language, listed in one small file. */
-function userFolder(home: string, key: 'DOCUMENTS' | 'DOWNLOAD', usual: string): string {
+export function userFolder(home: string, key: UserFolder, usual: string): string {
   if (process.platform === 'linux') {
     try {
       const list = readFileSync(join(configHome(home), 'user-dirs.dirs'), 'utf8')

@@ -5,16 +5,19 @@ import sharp from 'sharp'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { createMemoryDesktop } from '../../platform/memory/memory-desktop.ts'
 import type { Tools } from '../core/processes.ts'
+import { ClipboardDatabase } from '../library/clipboard-database.ts'
+import { SharedClipboard } from './clipboard/shared-clipboard.ts'
 import {
   applyFastScreenshotCapture,
   isFastScreenshotCaptureActive,
   ScreenRecordingWatcher,
   ScreenshotWatcher,
+  wasJustCopied,
 } from './folder-watchers.ts'
 import { resolveRecordingDirs, resolveScreenshotDirs } from './landing-folders.ts'
 
 const linux: Tools = { platform: 'linux', run: async () => ({ ok: false, stdout: Buffer.alloc(0) }) }
-const usualHome = process.env.HOME
+const usual = { HOME: process.env.HOME, XDG_CONFIG_HOME: process.env.XDG_CONFIG_HOME }
 let home = ''
 const screenshots = () => join(home, 'Pictures/Screenshots')
 const desktop = () => join(home, 'Desktop')
@@ -27,7 +30,9 @@ beforeEach(() => {
   vi.spyOn(console, 'log').mockReturnValue()
 })
 afterEach(() => {
-  process.env.HOME = usualHome
+  process.env.HOME = usual.HOME
+  if (usual.XDG_CONFIG_HOME === undefined) delete process.env.XDG_CONFIG_HOME
+  else process.env.XDG_CONFIG_HOME = usual.XDG_CONFIG_HOME
   rmSync(home, { recursive: true, force: true })
   vi.restoreAllMocks()
 })
@@ -62,6 +67,47 @@ it('puts new screenshots on the clipboard once they are whole', async () => {
   await vi.waitFor(() => expect(taken).toContain(join(screenshots(), 'last.png')))
   expect(calls.of('clipboard.write')).toHaveLength(3)
   watcher.stop()
+})
+
+it('leaves out what the desktop has copied by itself, however late it is saved', async () => {
+  const { clipboard } = createMemoryDesktop()
+  process.env.XDG_CONFIG_HOME = join(home, '.config')
+  const library = new ClipboardDatabase()
+  const shared = new SharedClipboard(clipboard, linux)
+  const picture = sharp({ create: { width: 600, height: 400, channels: 3, background: 'teal' } }).composite([
+    { input: Buffer.from('<svg width="200" height="90"><circle cx="60" cy="40" r="30"/></svg>') },
+  ])
+  clipboard.copy({ image: await picture.png().toBuffer() })
+  ;(await library.prepareCopy((await shared.read())!)).store()
+  clipboard.copy({ text: 'copied since' })
+
+  const watcher = new ScreenshotWatcher(clipboard, linux, (image) =>
+    wasJustCopied({ clipboard: shared, library }, image),
+  )
+  await watcher.start()
+  const saved = await picture.png({ compressionLevel: 1 }).toBuffer()
+  expect(await wasJustCopied({ clipboard: shared, library }, saved)).toBe(true)
+  writeFileSync(join(screenshots(), 'saved.png'), saved)
+  await pause(400)
+  expect(clipboard.now.text).toBe('copied since')
+  watcher.stop()
+  library.close()
+})
+
+it('looks where a Linux desktop has its folders, in the user’s language', async () => {
+  const config = (process.env.XDG_CONFIG_HOME = join(home, '.config'))
+  mkdirSync(config, { recursive: true })
+  writeFileSync(
+    join(config, 'user-dirs.dirs'),
+    'XDG_PICTURES_DIR="$HOME/Bilder"\nXDG_DESKTOP_DIR="$HOME/Schreibtisch"\n',
+  )
+  mkdirSync(join(home, 'Bilder/Bildschirmfotos'), { recursive: true })
+  expect(await resolveScreenshotDirs(linux)).toEqual([
+    { path: join(home, 'Bilder/Screenshots'), dedicated: true },
+    { path: join(home, 'Bilder/Bildschirmfotos'), dedicated: true },
+    { path: join(home, 'Bilder'), dedicated: false },
+    { path: join(home, 'Schreibtisch'), dedicated: false },
+  ])
 })
 
 it('hands on recordings that have stopped growing', async () => {

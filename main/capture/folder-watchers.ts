@@ -1,16 +1,14 @@
 import { readFile } from 'node:fs/promises'
 import type { Clipboard } from '../../platform/clipboard.ts'
-import { asPng } from '../core/pictures.ts'
+import { asPng, pictureSize, pngDataUrl } from '../core/pictures.ts'
 import { systemTools, type Tools } from '../core/processes.ts'
+import type { ClipboardDatabase } from '../library/clipboard-database.ts'
+import { stableImageHash } from '../library/clips/prepared-picture.ts'
+import type { SharedClipboard } from './clipboard/shared-clipboard.ts'
 import { FILE_READ_TIMEOUT_MS, FolderWatcher, type FileKind } from './folder-watcher.ts'
-import { resolveRecordingDirs, resolveScreenshotDirs } from './landing-folders.ts'
+import { isRecordingName, isScreenshotName, resolveRecordingDirs, resolveScreenshotDirs } from './landing-folders.ts'
 import { withinLimit } from '../core/time-limit.ts'
 
-/** What systems call a screenshot in the languages that they speak; macOS takes accented letters apart. */
-const SCREENSHOT_NAME =
-  /^(?:screen ?shot|capture d['’][eé]?cran|captura de (?:pantalla|tela)|bildschirmfoto|schermata|immagine dello schermo|スクリーンショット|屏幕快照|截图|截圖)/i
-const RECORDING_NAME =
-  /^(?:screen recording|screenrecord|capture d['’]?écran|grabación de pantalla|enregistrement|bildschirmaufnahme)/i
 const UNFINISHED_NAME = /\.(?:tmp|part|download)$/i
 
 /** An empty or barely begun video says nothing. */
@@ -49,18 +47,38 @@ function warnOnce(platform: NodeJS.Platform): FileKind['onListingError'] {
   }
 }
 
+/** How long a screenshot may wait to be saved after its desktop has copied it. */
+const SAVED_LATE_MS = 60 * 60_000
+
+/** Whether a picture was copied not long ago. Asked between copies: the last one may still be on its way. */
+export async function wasJustCopied(
+  { clipboard, library }: { clipboard: SharedClipboard; library: Pick<ClipboardDatabase, 'findSamePicture'> },
+  picture: Uint8Array,
+): Promise<boolean> {
+  const [size, dupKey] = await Promise.all([pictureSize(picture), stableImageHash(picture)])
+  const copy = { content: pngDataUrl(picture), metadata: { ...size, ...(dupKey && { dupKey }) } }
+  return (await clipboard.alone(() => library.findSamePicture({ ...copy, withinMs: SAVED_LATE_MS }))) !== null
+}
+
 /** Puts each new screenshot on the clipboard, where capture finds it like any other copy. */
 export class ScreenshotWatcher {
   readonly #watcher: FolderWatcher
+  /** The looks of those that this has put there: one that is taken again goes there again. */
+  readonly #written = new Set<string | null>()
   #onScreenshot: (path: string) => void = () => {}
 
-  constructor(clipboard: Pick<Clipboard, 'write'>, tools: Tools = systemTools) {
+  /** `wasCopied` tells of a picture that the desktop has already copied by itself. */
+  constructor(
+    clipboard: Pick<Clipboard, 'write'>,
+    tools: Tools = systemTools,
+    wasCopied: (picture: Uint8Array) => Promise<boolean> = async () => false,
+  ) {
     const kind: FileKind = {
       tag: 'screenshot-watcher',
       otherFolders: 'desktop',
       maxLooks: 25,
       isOfType: (name) => /\.(?:png|jpe?g)$/i.test(name),
-      isNamedSo: (name) => SCREENSHOT_NAME.test(name.normalize('NFC')),
+      isNamedSo: isScreenshotName,
       resolveDirs: () => resolveScreenshotDirs(tools),
       isWhole: async (path) => endsAsItShould(await readPicture(path).catch(() => Buffer.alloc(0))),
       onListingError: warnOnce(tools.platform),
@@ -69,6 +87,9 @@ export class ScreenshotWatcher {
       try {
         const image = await asPng(await readPicture(path))
         if (!image) return
+        const look = await stableImageHash(image)
+        if (!this.#written.has(look) && (await wasCopied(image))) return
+        this.#written.add(look)
         await clipboard.write({ image })
         if (process.env.VELLUMATE_DEBUG) console.log('[screenshot-watcher] captured screenshot -> clipboard:', path)
         this.#onScreenshot(path)
@@ -101,7 +122,7 @@ export class ScreenRecordingWatcher {
       otherFolders: 'named',
       maxLooks: 150,
       isOfType: (name) => type.test(name),
-      isNamedSo: (name) => RECORDING_NAME.test(name.normalize('NFC')) && !UNFINISHED_NAME.test(name),
+      isNamedSo: (name) => isRecordingName(name) && !UNFINISHED_NAME.test(name),
       resolveDirs: () => resolveRecordingDirs(tools),
       isWhole: async (_path, size, restedMs) => size >= MIN_READY_BYTES && restedMs >= RECORDING_REST_MS,
     }

@@ -28,6 +28,8 @@ export interface PictureCopy {
   createdAt?: number
   /** It comes from another device. */
   remote?: boolean
+  /** How long before or after `createdAt` the other one may have been copied. */
+  withinMs?: number
 }
 
 /**
@@ -46,7 +48,9 @@ export async function findSamePicture(store: Store, copy: PictureCopy, now = Dat
 
 type Proposal = Pick<StoredClip, 'id' | 'hash' | 'created_at' | 'updated_at'>
 
-function proposals(store: Store, { metadata, hash = '', createdAt = Date.now(), remote }: PictureCopy, now: number) {
+function proposals(store: Store, copy: PictureCopy, now: number) {
+  const { metadata, hash = '', createdAt = now, remote } = copy
+  const withinMs = copy.withinMs ?? (remote ? REMOTE_IMAGE_NEAR_DUP_WINDOW_MS : undefined)
   // Older versions sent the key in place of a hash, for clips of any age.
   const ofOneHash =
     remote && isLookAlikeKey(hash)
@@ -63,7 +67,7 @@ function proposals(store: Store, { metadata, hash = '', createdAt = Date.now(), 
   const device = textOf(metadata.deviceId)
   const near = recent.filter((image) => {
     const apart = Math.min(Math.abs(createdAt - image.created_at), Math.abs(createdAt - image.updated_at))
-    const inTime = remote ? apart <= REMOTE_IMAGE_NEAR_DUP_WINDOW_MS : isFreshImageRecapture(image.created_at, now)
+    const inTime = withinMs === undefined ? isFreshImageRecapture(image.created_at, now) : apart <= withinMs
     if (!inTime) return false
     const stored = parseMetadata(store, clipRow(store, image.id)?.metadata)
     if (!isNearDuplicateImageHash(key, image.hash) && !isNearDuplicateImageHash(key, stored.dupKey)) return false

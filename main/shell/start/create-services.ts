@@ -7,7 +7,7 @@ import { AssetStore } from '../../capture/files/asset-store.ts'
 import { ClipboardMonitor } from '../../capture/clipboard-monitor.ts'
 import { isBackendConfigured } from '../../core/configuration.ts'
 import { eraseFilesWithClips } from '../../capture/file-transfers.ts'
-import { ScreenRecordingWatcher, ScreenshotWatcher } from '../../capture/folder-watchers.ts'
+import { ScreenRecordingWatcher, ScreenshotWatcher, wasJustCopied } from '../../capture/folder-watchers.ts'
 import { setWindowLookup } from '../../capture/sources/foreground-linux.ts'
 import { SharedClipboard } from '../../capture/clipboard/shared-clipboard.ts'
 import { aiComplete } from '../../library/ai/ai-complete.ts'
@@ -86,7 +86,9 @@ export function createServices(desktop: Desktop, bridge: Bridge, library: Clipbo
     tray,
     foregroundPaste,
     embeddingService: new EmbeddingService(library),
-    screenshotWatcher: new ScreenshotWatcher(desktop.clipboard),
+    screenshotWatcher: new ScreenshotWatcher(desktop.clipboard, clipboard.tools, (picture) =>
+      wasJustCopied({ clipboard, library }, picture),
+    ),
     screenRecordingWatcher: new ScreenRecordingWatcher(),
     pasteHandlers: createPasteHandlers(common),
     pasteQueue: createPasteQueue(foregroundPaste),
