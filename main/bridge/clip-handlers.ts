@@ -55,6 +55,7 @@ export function clipHandlers(services: CoreServices) {
     'clipboard:format': async (_asking, id, action) => {
       const clip = find(id)
       if (!clip) return { ok: false, error: 'Item not found' }
+      library.refuseUnreadable(clip)
       const { item, text } = formatItem(clip, action)
       // Pictures and files have none, and the clipboard must not be emptied for it.
       if (!text) return { ok: false, error: 'This clip has no text to format' }

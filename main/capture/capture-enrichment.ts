@@ -124,7 +124,10 @@ async function keepFiles(context: EnrichmentContext, { item, clip }: StoredCaptu
   const snapshots = await takeSnapshots(context, item.id, paths, [...paths.keys()], 'failed')
   const localAssets = snapshots.flatMap(({ asset }) => asset ?? [])
   const fileTransfers = snapshots.map(({ transfer }) => transfer)
-  if (!addToClip(context, item.id, { localAssets, fileTransfers })) return
+  if (!isPresent(context, item.id)) return
+  // Copied once more, an older clip stands for the files themselves again.
+  if (item.content !== clip.content) context.database.setItemContent(item.id, clip.content)
+  if (!addToClip(context, item.id, { localAssets, fileTransfers, paths })) return
   const previewPaths = paths.map((path, index) => snapshots[index]?.asset?.snapshotPath ?? path)
   addVisual(context, item.id, await enrichFileClip(paths, Boolean(thumbnail), { previewPaths }))
 }

@@ -9,7 +9,7 @@ import { withinLimit } from '../../core/time-limit.ts'
 /** A file on a drive that has gone away may keep the system busy for minutes. */
 const EXISTS_LIMIT_MS = 1500
 
-const exists = (path: string): Promise<boolean> =>
+const exists = (path: string | Buffer): Promise<boolean> =>
   withinLimit(access(path), EXISTS_LIMIT_MS).then(
     () => true,
     () => false,
@@ -20,18 +20,36 @@ async function existing(paths: readonly string[]): Promise<string[]> {
   return paths.filter((_, at) => found[at])
 }
 
-function localPath(uri: string): string[] {
+interface ListedFile {
+  path: string
+  /** Its name as the disk has it: one in another encoding than UTF-8 cannot be written as text. */
+  bytes: Buffer
+}
+
+function localFile(uri: string): ListedFile[] {
   try {
-    return [fileURLToPath(uri)]
-  } catch {
-    return [] // A file of another machine, or no address at all.
+    const path = fileURLToPath(uri)
+    return [{ path, bytes: Buffer.from(path) }]
+  } catch (error) {
+    const encoded = error instanceof URIError && /^file:\/\/(\/.*)$/i.exec(uri)?.[1]
+    if (!encoded) return [] // A file of another machine, or no address at all.
+    const decoded = Buffer.from(encoded)
+      .toString('latin1')
+      .replace(/%([\da-f]{2})/gi, (_, code: string) => String.fromCharCode(Number.parseInt(code, 16)))
+    const bytes = Buffer.from(decoded, 'latin1')
+    return [{ path: bytes.toString('utf8'), bytes }]
   }
 }
 
-/** The existing files of a "text/uri-list", or of what file managers offer beside it with "copy" or "cut" on top. */
-export function parseUriList(bytes: Uint8Array): Promise<string[]> {
+/**
+ * The files of a "text/uri-list", or of what file managers offer beside it with "copy" or "cut" on top. Where some are
+ * there, the others are listed too: the clip tells which are missing.
+ */
+export async function parseUriList(bytes: Uint8Array): Promise<string[]> {
   const lines = Buffer.from(bytes).toString('utf8').split(/\r?\n/)
-  return existing(lines.map((line) => line.trim()).flatMap((line) => (/^file:\/\//i.test(line) ? localPath(line) : [])))
+  const files = lines.map((line) => line.trim()).flatMap((line) => (/^file:\/\//i.test(line) ? localFile(line) : []))
+  const found = await Promise.all(files.map((file) => exists(file.bytes)))
+  return found.includes(true) ? files.map(({ path }) => path) : []
 }
 
 /** Reads the list of file names that macOS programs have offered since before file addresses. */

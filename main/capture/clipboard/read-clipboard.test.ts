@@ -71,21 +71,28 @@ describe('a copied text', () => {
 })
 
 describe('copied files', () => {
-  it('are those that exist, by whichever list the file manager offers', async () => {
+  it('are all of them while one exists, by whichever list the file manager offers', async () => {
     const file = join(folder, 'a & ü.txt')
     writeFileSync(file, 'a')
     mkdirSync(join(folder, 'sub'))
     const uris = [file, join(folder, 'gone'), join(folder, 'sub')].map((path) => pathToFileURL(path).href)
-    const paths = [file, join(folder, 'sub')]
+    const paths = [file, join(folder, 'gone'), join(folder, 'sub')]
     const lists: Record<string, Buffer>[] = [
       { 'text/uri-list': utf8(`# list\r\n${uris.join('\r\n')}\r\nhttps://a.example/\r\n`) },
       { 'x-special/gnome-copied-files': utf8(`cut\n${uris.join('\n')}`) },
     ]
     for (const raw of lists) {
       const clip = await read({ text: 'Look at these', raw })
-      expect(clip).toMatchObject({ type: 'file', content: JSON.stringify(paths), title: '2 files' })
-      expect(clip?.metadata).toMatchObject({ paths, count: 2, companionPlainText: 'Look at these' })
+      expect(clip).toMatchObject({ type: 'file', content: JSON.stringify(paths), title: '3 files' })
+      expect(clip?.metadata).toMatchObject({ paths, count: 3, companionPlainText: 'Look at these' })
     }
+  })
+
+  it('may have names in an old encoding', async () => {
+    writeFileSync(Buffer.concat([utf8(`${folder}/caf`), Buffer.from([0xe9])]), '')
+    const raw = { 'text/uri-list': utf8(`file://${folder}/caf%E9\n`) }
+    expect((await read({ raw }))?.metadata.paths).toEqual([`${folder}/caf\ufffd`])
+    expect(await read({ raw: { 'text/uri-list': utf8(`file://${folder}/gone%E9\n`) } })).toBeNull()
   })
 
   it('come from the pasteboard on macOS, by names or by asking once', async () => {

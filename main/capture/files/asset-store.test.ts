@@ -1,11 +1,13 @@
 import { createHash } from 'node:crypto'
 import {
+  chmodSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
   readFileSync,
   readdirSync,
   rmSync,
+  statSync,
   symlinkSync,
   utimesSync,
   writeFileSync,
@@ -57,6 +59,27 @@ it('keeps a copied file, and uses the copy again', async () => {
   expect(basename(dirname(asset.snapshotPath))).toBe(asset.id)
   rmSync(path)
   expect(await store.prepareOne('clip', path, 0)).toEqual(asset)
+})
+
+it('keeps an edited source anew, with its right to be run', async () => {
+  const store = newStore()
+  const path = source('run.sh', 'echo 1')
+  chmodSync(path, 0o755)
+  await store.prepareOne('clip', path, 0)
+  writeFileSync(path, 'echo 2')
+  const { snapshotPath } = await store.prepareOne('clip', path, 0)
+  expect(readFileSync(snapshotPath, 'utf8')).toBe('echo 2')
+  expect(statSync(snapshotPath).mode & 0o777).toBe(0o700)
+
+  const tools = dirname(source('tools/run.sh', '1'))
+  chmodSync(join(tools, 'run.sh'), 0o755)
+  const unpack = async () => {
+    const asset = await store.prepareOne('clip', tools, 1)
+    return join(await store.extractDirectory(asset.snapshotPath, 'clip', asset.id, 'tools'), 'run.sh')
+  }
+  expect(statSync(await unpack()).mode & 0o100).toBe(0o100)
+  writeFileSync(join(tools, 'run.sh'), '2')
+  expect(readFileSync(await unpack(), 'utf8')).toBe('2')
 })
 
 it('takes one snapshot when capture and sync ask at once', async () => {
@@ -183,6 +206,9 @@ it('removes what is half written, orphaned or withdrawn', async () => {
   writeFileSync(join(rootDir, 'kept', 'new.partial'), '')
   for (const path of [partial, join(rootDir, 'kept'), join(rootDir, 'gone')]) utimesSync(path, old, old)
   expect(await store.cleanupPartials(5000)).toBe(1)
+  // The library may be a new one, until its backup is back.
+  expect(await store.cleanupOrphans([], 5000)).toBe(0)
+  for (const clip of ['kept', 'gone']) utimesSync(join(rootDir, clip, 'orphaned'), old, old)
   expect(await store.cleanupOrphans(['kept'], 5000)).toBe(1)
   await store.removeClip('withdrawn')
   await store.removeClip(' .. ')

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
-import { createReadStream, createWriteStream } from 'node:fs'
-import { lstat, mkdir, readdir, rename, rm, stat } from 'node:fs/promises'
+import { createReadStream, createWriteStream, type Stats } from 'node:fs'
+import { lstat, mkdir, readdir, rename, rm, stat, utimes, writeFile } from 'node:fs/promises'
 import { basename, dirname, join, normalize } from 'node:path'
 import { Transform, type Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
@@ -13,6 +13,7 @@ import {
   unpackArchive,
   unpackedSize,
   zipArchive,
+  type TreeEntry,
   type TreeLimits,
 } from './folder-archive.ts'
 
@@ -27,6 +28,10 @@ const ARCHIVE_NAME = 'transport.zip'
 /** Holds a copied file whose own name would be taken for one of the store's. */
 const OWN_NAME_FOLDER = 'as-named'
 const CHUNK_BYTES = 1024 * 1024
+/** Times are rounded on their way through some file systems. */
+const TIME_TOLERANCE_MS = 2
+/** Lies in the folder of a clip since the library was first found without it. */
+const ORPHAN_MARK = 'orphaned'
 
 export interface AssetStoreOptions extends Partial<TreeLimits> {
   rootDir: string
@@ -128,7 +133,10 @@ export class AssetStore {
     this.#readTimeoutMs = options.readTimeoutMs ?? DEFAULT_READ_TIMEOUT_MS
   }
 
-  /** Keeps the `index`-th source of a clip. A finished snapshot is used again. Rejects with an `AssetError`. */
+  /**
+   * Keeps the `index`-th source of a clip. A finished snapshot is used again unless the source has changed since.
+   * Rejects with an `AssetError`.
+   */
   prepareOne(clipId: string, sourcePath: string, index: number): Promise<LocalAsset> {
     const { id, originalName } = assetIdentity(clipId, sourcePath, index)
     const folder = join(this.#clipFolder(this.#rootDir, clipId), id)
@@ -140,7 +148,7 @@ export class AssetStore {
         const archivePath = join(folder, ARCHIVE_NAME)
         await mkdir(dirname(filePath), { recursive: true, mode: 0o700 })
         const snapshot =
-          (await this.#finishedSnapshot(filePath, archivePath)) ??
+          (await this.#finishedSnapshot(sourcePath, filePath, archivePath)) ??
           (await this.#takeSnapshot(sourcePath, filePath, archivePath))
         const { kind, path: snapshotPath, logicalSize, storedSize, sha256 } = snapshot
         return {
@@ -173,12 +181,13 @@ export class AssetStore {
     const folder = join(this.#clipFolder(this.#materializedRootDir, clipId), safeSegment(assetId, 'asset'))
     const destination = join(folder, safeSegment(originalName, 'folder'))
     return once(destination, async () => {
-      if (await isThere(destination)) return destination
+      if (await isAsNew(destination, archivePath)) return destination
       const staging = destination + PARTIAL_SUFFIX
       try {
         await rm(staging, { recursive: true, force: true })
         await mkdir(staging, { recursive: true, mode: 0o700 })
         await unpackArchive(archivePath, staging, this.#limits)
+        await rm(destination, { recursive: true, force: true })
         await rename(staging, destination)
         return destination
       } catch (error) {
@@ -209,15 +218,23 @@ export class AssetStore {
     return removed
   }
 
-  /** Removes the copies of clips that the library no longer has. */
+  /**
+   * Removes the copies of clips that the library has not had for a while: one that was damaged may come back from its
+   * backup.
+   */
   async cleanupOrphans(ownedClipIds: Iterable<string> | AsyncIterable<string>, olderThanMs: number): Promise<number> {
     const owned = new Set<string>()
     for await (const id of ownedClipIds) owned.add(clipFolderName(id))
     let removed = 0
     for (const root of new Set([this.#rootDir, this.#materializedRootDir])) {
       for (const entry of await readdir(root, { withFileTypes: true }).catch(() => [])) {
-        if (!entry.isDirectory() || entry.name === 'materialized' || owned.has(entry.name)) continue
-        if (await this.#removeOld(join(root, entry.name), olderThanMs)) removed++
+        if (!entry.isDirectory() || entry.name === 'materialized') continue
+        const folder = join(root, entry.name)
+        const mark = join(folder, ORPHAN_MARK)
+        if (owned.has(entry.name)) await rm(mark, { force: true })
+        else if (!(await isThere(mark))) await writeFile(mark, '').catch(() => {}) // Another run removes it.
+        if (owned.has(entry.name) || !(await this.#isOlder(mark, olderThanMs))) continue
+        if (await this.#removeOld(folder, 0)) removed++
       }
     }
     return removed
@@ -247,19 +264,38 @@ export class AssetStore {
     return folder
   }
 
-  async #finishedSnapshot(filePath: string, archivePath: string): Promise<Snapshot | null> {
+  async #finishedSnapshot(sourcePath: string, filePath: string, archivePath: string): Promise<Snapshot | null> {
     const path = (await isThere(filePath)) ? filePath : (await isThere(archivePath)) ? archivePath : null
     if (!path) return null
-    const { size } = await stat(path)
+    const kept = await stat(path)
     const kind = path === filePath ? 'file' : 'directory'
-    const logicalSize = kind === 'file' ? size : await unpackedSize(path)
-    return { kind, path, logicalSize, storedSize: size, sha256: await sha256File(path) }
+    // Without its source, the copy is all there is.
+    const source = await this.withReadTimeout('reading file metadata', () => lstat(sourcePath)).catch(() => null)
+    if (source) {
+      const isSameKind = source.isDirectory() === (kind === 'directory')
+      const changedAt = isSameKind ? await this.#changedAt(sourcePath, source) : NaN
+      const isSameSize = kind === 'directory' || source.size === kept.size
+      if (!isSameSize || !(Math.abs(changedAt - kept.mtimeMs) < TIME_TOLERANCE_MS)) {
+        // What takes its place may lie under the other name.
+        if (!isSameKind) await rm(path, { force: true })
+        return null
+      }
+    }
+    const logicalSize = kind === 'file' ? kept.size : await unpackedSize(path)
+    return { kind, path, logicalSize, storedSize: kept.size, sha256: await sha256File(path) }
+  }
+
+  /** When a source was last written to; for a folder, when anything in it was. */
+  async #changedAt(sourcePath: string, source: Stats): Promise<number> {
+    if (!source.isDirectory()) return source.mtimeMs
+    const tree = await this.withReadTimeout('scanning folder', (alive) => scanTree(sourcePath, this.#limits, alive))
+    return newestChange(source, tree.entries)
   }
 
   async #takeSnapshot(sourcePath: string, filePath: string, archivePath: string): Promise<Snapshot> {
     const source = await this.withReadTimeout('reading file metadata', () => lstat(sourcePath))
     if (source.isSymbolicLink()) throw new Error('symbolic links are not supported')
-    if (source.isDirectory()) return this.#archiveFolder(sourcePath, archivePath)
+    if (source.isDirectory()) return this.#archiveFolder(sourcePath, archivePath, source)
     if (!source.isFile()) throw new Error('unsupported special file')
     const { maxLogicalBytes } = this.#limits
     if (source.size > maxLogicalBytes) throw logicalLimitError(maxLogicalBytes)
@@ -268,22 +304,32 @@ export class AssetStore {
         alive()
         if (total > maxLogicalBytes) throw logicalLimitError(maxLogicalBytes) // It grew under the copy.
       })
-      return write(createReadStream(sourcePath, { highWaterMark: CHUNK_BYTES }), copied, filePath, signal)
+      const file = createReadStream(sourcePath, { highWaterMark: CHUNK_BYTES })
+      // A program that was copied can be run from its copy.
+      const mode = source.mode & 0o100 ? 0o700 : 0o600
+      return write(file, copied, filePath, { signal, mode, changedAt: source.mtimeMs })
     })
     return { kind: 'file', path: filePath, logicalSize: copy.storedSize, ...copy }
   }
 
-  async #archiveFolder(sourcePath: string, archivePath: string): Promise<Snapshot> {
+  async #archiveFolder(sourcePath: string, archivePath: string, source: Stats): Promise<Snapshot> {
     const tree = await this.withReadTimeout('scanning folder', (alive) => scanTree(sourcePath, this.#limits, alive))
+    const changedAt = newestChange(source, tree.entries)
     const archive = await this.withReadTimeout('archiving folder', (alive, signal) =>
-      write(zipArchive(tree.entries, alive), meter(alive), archivePath, signal),
+      write(zipArchive(tree.entries, alive), meter(alive), archivePath, { signal, mode: 0o600, changedAt }),
     )
     return { kind: 'directory', path: archivePath, logicalSize: tree.size, ...archive }
   }
 
+  #isOlder = (path: string, ms: number): Promise<boolean> =>
+    stat(path).then(
+      ({ mtimeMs }) => this.#now() - mtimeMs >= ms,
+      () => false,
+    )
+
   async #removeOld(path: string, olderThanMs: number): Promise<boolean> {
     try {
-      if (this.#now() - (await stat(path)).mtimeMs < olderThanMs) return false
+      if (olderThanMs > 0 && !(await this.#isOlder(path, olderThanMs))) return false
       await rm(path, { recursive: true })
       return true
     } catch {
@@ -294,16 +340,26 @@ export class AssetStore {
 
 const clipFolderName = (clipId: string) => safeSegment(clipId, 'clip')
 
-/** Writes under a temporary name and renames. */
+const newestChange = ({ mtimeMs }: Stats, entries: readonly TreeEntry[]): number =>
+  entries.reduce((newest, { modifiedAt }) => Math.max(newest, modifiedAt.getTime()), Math.floor(mtimeMs))
+
+/** Whether a folder was unpacked from its archive as that is now, or from one that has gone. */
+async function isAsNew(folder: string, archivePath: string): Promise<boolean> {
+  const [unpacked, archive] = await Promise.all([folder, archivePath].map((path) => stat(path).catch(() => null)))
+  return !!unpacked && !(archive && archive.ctimeMs > unpacked.ctimeMs)
+}
+
+/** Writes under a temporary name and renames. The file says when its source was changed. */
 async function write(
   source: Readable,
   { stream, result }: ReturnType<typeof meter>,
   path: string,
-  signal: AbortSignal,
+  { signal, mode, changedAt }: { signal: AbortSignal; mode: number; changedAt: number },
 ): Promise<{ storedSize: number; sha256: string }> {
   const partial = path + PARTIAL_SUFFIX
   await rm(partial, { force: true })
-  await pipeline(source, stream, createWriteStream(partial, { flags: 'wx', mode: 0o600 }), { signal })
+  await pipeline(source, stream, createWriteStream(partial, { flags: 'wx', mode }), { signal })
+  await utimes(partial, changedAt / 1000, changedAt / 1000)
   await rename(partial, path)
   return result()
 }

@@ -165,7 +165,10 @@ export async function unpackArchive(
           else done(null, chunk)
         },
       })
-      await pipeline(await archive.openReadStreamPromise(entry), counted, createWriteStream(target, { flags: 'wx' }))
+      // Of its rights, a file keeps that to be run.
+      const mode = (entry.externalFileAttributes >>> 16) & 0o100 ? 0o777 : 0o666
+      const file = createWriteStream(target, { flags: 'wx', mode })
+      await pipeline(await archive.openReadStreamPromise(entry), counted, file)
     }
   } finally {
     archive.close()

@@ -1,3 +1,5 @@
+import type { ClipboardItem } from '../../../packages/shared/clip.ts'
+import { isEncrypted } from './at-rest-cipher.ts'
 import { memoryOf, type Store } from './store.ts'
 
 /** From this length on a text takes milliseconds to read and to open. */
@@ -26,6 +28,14 @@ export function contentOf(store: Store, id: string): string {
   const content = row ? store.cipher.decrypt(row.content) : ''
   rememberContent(store, id, content)
   return content
+}
+
+/** Throws for a clip that was sealed with a key that is lost: its content is then the envelope itself. */
+export function refuseUnreadable(store: Store, { id, content }: Pick<ClipboardItem, 'id' | 'content'>): void {
+  if (!isEncrypted(content)) return
+  const row = store.get<{ content: string }>('SELECT content FROM clipboard_items WHERE id = ?', id)
+  if (row?.content === content)
+    throw new Error('This clip cannot be read any more: the key that it was encrypted with is lost.')
 }
 
 /** Keeps a long text at hand for a while. */

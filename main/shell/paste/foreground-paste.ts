@@ -5,7 +5,7 @@ import { Limiter } from '../../core/limiter.ts'
 import { getSettings } from '../../core/settings-store.ts'
 import { toListItem } from '../../library/clips/clip-records.ts'
 import { overlayLog } from '../../core/overlay-log.ts'
-import type { PageEvents } from '../../services/page-events.ts'
+import type { CoreServices } from '../../services/core-services.ts'
 import { pasteClip, pressPaste, type PasteDeps } from './paste-clip.ts'
 
 /** How long the program in front may take to fetch what it was told to paste. */
@@ -14,8 +14,9 @@ const FETCH_MS = 150
 export type ForegroundPaste = ReturnType<typeof createForegroundPaste>
 
 /** Pastes that need no shelf: the ten quick-paste keys, the queue, the tray's clips. */
-export function createForegroundPaste(deps: PasteDeps & { events: PageEvents }) {
+export function createForegroundPaste(deps: PasteDeps & Pick<CoreServices, 'desktop' | 'events'>) {
   const { events, library } = deps
+  const { dialogs } = deps.desktop
   let visibleOrder: string[] = []
   /** Keys pressed in a row: a clip written before the last one was fetched would be pasted in its place. */
   const turns = new Limiter(1)
@@ -28,7 +29,9 @@ export function createForegroundPaste(deps: PasteDeps & { events: PageEvents }) 
       const clip = await pasteClip(deps, item, { bumpToFront })
       if (bumpToFront) events.toOverlay('clipboard:new', toListItem(clip))
     } catch (error) {
-      console.warn('[paste-item] nothing was pasted:', (error as Error).message)
+      const { message } = error as Error
+      console.warn('[paste-item] nothing was pasted:', message)
+      if (dialogs.noticesSupported) void dialogs.notify({ title: 'Vellumate — nothing was pasted', body: message })
       return false
     }
     if (autoPaste && getSettings().quickPasteAutoPaste !== false) {

@@ -34,9 +34,13 @@ export async function makeClipLocal(
   { library, syncEngine }: Pick<PasteDeps, 'library' | 'syncEngine'>,
   clip: ClipboardItem,
 ): Promise<ClipboardItem> {
-  if (clip.type === 'image' && clip.metadata.storagePath) await syncEngine.resolveFullResImage(clip)
-  else if (clip.type === 'file') await syncEngine.materializeFileClip(clip)
-  else return clip
+  if (clip.type === 'file') {
+    // One that is missing stays a part of the clip, but nobody can paste it.
+    const content = JSON.stringify(await syncEngine.materializeFileClip(clip))
+    return { ...(library.getItem(clip.id) ?? clip), content }
+  }
+  if (clip.type !== 'image' || !clip.metadata.storagePath) return clip
+  await syncEngine.resolveFullResImage(clip)
   return library.getItem(clip.id) ?? clip
 }
 
@@ -56,6 +60,7 @@ export async function pasteClip(
   found: ClipboardItem,
   { isPlain = false, bumpToFront = true }: PasteOptions = {},
 ): Promise<ClipboardItem> {
+  deps.library.refuseUnreadable(found)
   let clip = await makeClipLocal(deps, found)
   const plainTextOnly = isPlain || getSettings().pasteWithoutFormatting
   const content = isPlain ? formatItem(clip, 'plain').item : clip

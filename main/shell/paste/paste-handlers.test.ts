@@ -1,3 +1,6 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import Database from 'better-sqlite3'
 import { afterAll, beforeEach, expect, it, vi } from 'vitest'
 import { createMemoryDesktop } from '../../../platform/memory/memory-desktop.ts'
 import { AssetStore } from '../../capture/files/asset-store.ts'
@@ -69,6 +72,31 @@ it('leaves the clipboard alone for a file that is nowhere any more, and says why
   expect(desktop.calls.made.find(({ name }) => name === 'dialogs.notify')?.args[0]).toMatchObject({
     title: 'Vellumate — file not available',
   })
+})
+
+it('pastes those files of a clip that are there, and forgets none', async () => {
+  const files = [join(folder.folder, 'here.txt'), '/unplugged/there.txt']
+  writeFileSync(files[0]!, 'words')
+  const clip = library.upsertItem({ ...textClip(JSON.stringify(files)), type: 'file' })
+  const { handlers, read } = shell()
+  await handlers.handleClipboardPastePlain(clip.id)
+  expect((await read()).text()).toBe(files[0])
+  expect(library.getItem(clip.id)?.content).toBe(clip.content)
+})
+
+it('refuses a clip whose key is lost', async () => {
+  const { id } = library.upsertItem(textClip('sealed'))
+  const envelope = `enc:v1:${Buffer.alloc(40).toString('base64')}`
+  const damaged = new Database(library.path)
+  damaged.prepare('UPDATE clipboard_items SET content = ? WHERE id = ?').run(envelope, id)
+  damaged.close()
+  const { handlers, read } = shell()
+  await expect(handlers.handleClipboardPaste(id)).rejects.toThrow('cannot be read any more')
+  await expect(handlers.handleClipboardPasteMany([id], undefined, true)).rejects.toThrow('cannot be read any more')
+  expect((await read()).formats).toEqual([])
+  // A text may look like one.
+  await handlers.handleClipboardPaste(library.upsertItem(textClip(envelope)).id)
+  expect((await read()).text()).toBe(envelope)
 })
 
 it('pastes several clips as one text, with what they say kept as text', async () => {

@@ -56,6 +56,7 @@ export function createPasteHandlers(deps: PasteHandlerDeps) {
       const types = clips.map(({ type }) => type).join(', ')
       console.log(`[pasteMany] ${ids.length} selected, ${clips.length} found (${types}), paste=${paste}`)
       if (clips.length === 0) return { ok: false, error: 'No items selected' }
+      for (const clip of clips) library.refuseUnreadable(clip)
       const answer = await gatherClips({ ...deps, notifySkip }, clips, separator)
       // Several clips as one are none of them.
       if (answer.ok) currentClip.setCurrentClipboardId(null)

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import type { ClipboardItem, LocalAsset } from '../../../packages/shared/clip.ts'
-import type { AssetStore } from '../../capture/files/asset-store.ts'
+import { assetIdentity, type AssetStore } from '../../capture/files/asset-store.ts'
 import { storedPaths } from '../../capture/files/file-clips.ts'
 import { getDeviceId } from '../../core/device-identity.ts'
 import type { ClipboardDatabase } from '../../library/clipboard-database.ts'
@@ -17,7 +17,7 @@ export interface LocalFilesDeps {
 export const keptAssets = ({ metadata: { localAssets } }: ClipboardItem): LocalAsset[] =>
   Array.isArray(localAssets) ? localAssets : []
 
-/** From now on the clip stands for these files. */
+/** From now on the clip stands for these files, one for each that was copied. */
 export function storePaths({ library }: LocalFilesDeps, clipId: string, paths: string[]): void {
   try {
     library.setItemContent(clipId, JSON.stringify(paths))
@@ -28,27 +28,29 @@ export function storePaths({ library }: LocalFilesDeps, clipId: string, paths: s
 }
 
 /**
- * The files that a clip stands for, as far as this device has all of them: where they were copied from, else the copies
- * kept of them. Null when some are elsewhere. `count` is how many there must be, where that is known.
+ * The files that a clip stands for: each where it was copied from, else the copy kept of it. Null when there are fewer
+ * than `count` here: others are elsewhere.
  */
 export async function localFiles(clip: ClipboardItem, deps: LocalFilesDeps, count = 1): Promise<string[] | null> {
   const sources = storedPaths(clip)
-  if (sources.length >= count && sources.every((path) => existsSync(path))) return sources
-
   const kept = keptAssets(clip).filter((asset) => existsSync(asset.snapshotPath))
-  const found = sources.flatMap((path) =>
-    existsSync(path) ? path : (kept.find((asset) => asset.sourcePath === path) ?? []),
-  )
-  const chosen = found.length === sources.length && found.length > 0 ? found : kept
-  if (chosen.length < count || (chosen === kept && kept.length < keptAssets(clip).length)) return null
-  const paths: string[] = []
-  for (const one of chosen) {
-    if (typeof one === 'string') paths.push(one)
-    else if (one.kind === 'file') paths.push(one.snapshotPath)
-    else paths.push(await deps.assets.extractDirectory(one.snapshotPath, clip.id, one.id, one.originalName))
+  // Without a list of its own, as from an older version, a clip stands for all that was kept of it.
+  const wanted = sources.length > 0 ? sources : kept.map(({ sourcePath }) => sourcePath)
+  const here: (string | null)[] = []
+  for (const [index, path] of wanted.entries()) {
+    const { id } = assetIdentity(clip.id, path, index)
+    const asset = kept.find((one) => one.sourcePath === path || one.snapshotPath === path || one.id === id)
+    if (existsSync(path)) here.push(path)
+    else if (asset?.kind === 'directory')
+      here.push(await deps.assets.extractDirectory(asset.snapshotPath, clip.id, asset.id, asset.originalName))
+    else here.push(asset?.snapshotPath ?? null)
   }
-  storePaths(deps, clip.id, paths)
-  return paths
+  const found = here.filter((path) => path !== null)
+  if (found.length < count) return null
+  // A missing file keeps its place: it may come back, with the drive that it lies on.
+  const paths = here.map((path, index) => path ?? wanted[index]!)
+  if (paths.some((path, index) => path !== sources[index])) storePaths(deps, clip.id, paths)
+  return found
 }
 
 /** Removes what a crash left half written, and the copies of clips that the library no longer has. */

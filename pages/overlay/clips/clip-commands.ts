@@ -12,12 +12,22 @@ export function showAsUsed(clip: ClipboardItem | null): boolean {
   return clip !== null
 }
 
+/** As `showAsUsed`, once the core has answered; why it could not use the clip is said. */
+export async function showUse(clip: Promise<ClipboardItem | null>, failure: string): Promise<boolean> {
+  try {
+    return showAsUsed(await clip)
+  } catch (error) {
+    store.getState().setToast({ message: errorText(error, failure) })
+    return false
+  }
+}
+
 export async function pasteClip(id: string) {
-  showAsUsed(await core().clipboard.paste(id))
+  await showUse(core().clipboard.paste(id), 'The clip could not be pasted')
 }
 
 export async function copyClip(id: string) {
-  if (showAsUsed(await core().clipboard.copy(id))) copyFeedback()
+  if (await showUse(core().clipboard.copy(id), 'The clip could not be copied')) copyFeedback()
 }
 
 /** Pastes or copies clips as one text or list; a failure is said, and leaves them selected for another try. */

@@ -6,7 +6,7 @@ import { isOnboarding, isSidebar, useAppStore } from '../../store/app-store.ts'
 import { isLayerOpen } from '../../ui/layers.ts'
 import { requestAskAi } from '../ai/ask-ai.ts'
 import { isCaptureGhost } from '../../store/capture-placeholder.ts'
-import { copyClip, copyTogether, showAsUsed, writeTogether } from '../clips/clip-commands.ts'
+import { copyClip, copyTogether, showAsUsed, showUse, writeTogether } from '../clips/clip-commands.ts'
 import { copyFeedback } from '../clips/copy-feedback.ts'
 import { isHeldDown } from '../../ui/own-keys.ts'
 import { followFocusOrigin, isFocusByPointer } from '../../ui/focus-origin.ts'
@@ -30,14 +30,15 @@ async function copySelected() {
 async function copySelectedPlain() {
   const { selectedIds, selectedId } = store.getState()
   if (!selectedId || selectedIds.size > 1) return
-  if (showAsUsed(await core().clipboard.copyPlain(selectedId))) copyFeedback('Copied as plain text')
+  if (await showUse(core().clipboard.copyPlain(selectedId), 'The clip could not be copied'))
+    copyFeedback('Copied as plain text')
 }
 
 async function pasteSelected() {
   const { selectedId, settings } = store.getState()
   if (!selectedId || isCaptureGhost(selectedClip())) return
   const { paste, copy } = core().clipboard
-  showAsUsed(await (settings?.pasteOnEnter === false ? copy(selectedId) : paste(selectedId)))
+  await showUse(settings?.pasteOnEnter === false ? copy(selectedId) : paste(selectedId), 'The clip could not be pasted')
 }
 
 /** Enter: several clips, a snippet's trigger, the best match of what was typed, or the selected clip. */
@@ -75,7 +76,7 @@ async function enterPlain() {
   if (!(await waitForShelf())) return
   const { selectedIds, selectedId } = store.getState()
   if (selectedIds.size > 1 || !selectedId || isCaptureGhost(selectedClip())) await enter()
-  else showAsUsed(await core().clipboard.pastePlain(selectedId))
+  else await showUse(core().clipboard.pastePlain(selectedId), 'The clip could not be pasted')
 }
 
 function backOut() {
