@@ -18,7 +18,10 @@ beforeEach(() => {
   devices = []
   for (const method of ['log', 'warn', 'info'] as const) vi.spyOn(console, method).mockReturnValue()
 })
-afterEach(() => devices.forEach((one) => one.remove()))
+afterEach(() => {
+  devices.forEach((one) => one.remove())
+  vi.restoreAllMocks()
+})
 
 it('fetches the whole history at first, from then on what is new, and keeps its place', async () => {
   for (let at = 0; at < 650; at++) putClip(cloud, `old${at}`, { updatedAt: 1000 + at, createdAt: 1000 + at })
@@ -143,4 +146,22 @@ it('catches up with many changes page by page, goes on after a lost connection, 
   await until(() => expect(a.state().status).toBe('synced'))
   const clips = watched.mock.calls.find(([{ collection }]) => collection.endsWith('/clipboard'))![0]
   expect((clips.where![0]![2] as { amount: number }).amount).toBeGreaterThanOrEqual(a.cursor()! - 2000)
+})
+
+it('does not keep listening to all that came in a long run', async () => {
+  putClip(cloud, 'known')
+  const a = device()
+  const watched = vi.spyOn(a.connection.documents, 'watchQuery')
+  await a.enable()
+  const listens = () => watched.mock.calls.filter(([{ collection }]) => collection.endsWith('/clipboard')).length
+  await until(() => expect(listens()).toBe(1))
+  for (let at = 0; at < 501; at++) putClip(cloud, `live${at}`)
+  await until(() => expect(a.texts()).toContain('live500'))
+  expect(listens()).toBe(1)
+  vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 61_000)
+  putClip(cloud, 'later')
+  await until(() => expect(listens()).toBe(2))
+  putClip(cloud, 'afterwards')
+  await until(() => expect(a.texts()).toContain('afterwards'))
+  expect(a.library.countActiveItems()).toBe(504)
 })

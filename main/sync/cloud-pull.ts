@@ -15,6 +15,10 @@ const OVERLAP_MS = 60_000
 /** A listener gets all that it looks back on at once, and nothing else gets through meanwhile: pages bring the rest. */
 const LISTENING_OVERLAP_MS = 2000
 const PAGE = 300
+/** A listener keeps all that it has told of, and looks through it at every change: after so many it begins anew. */
+const MOST_HELD = 500
+/** Hundreds of clips can change in one moment, and would all come again. */
+const LEAST_HELD_MS = 60_000
 const RECOVERY_PAUSE_MS = 60_000
 const RETRY_MS = 10_000
 
@@ -64,21 +68,35 @@ export function createCloudPull(context: SyncContext): CloudPull {
   }
 
   function listenFrom(anchor: number, listening: Listening, inbox: PullInbox): Unsubscribe {
+    let held = 0
+    let since = anchor
+    let stop: Unsubscribe
     const next = async ({ changes, fromCache }: QuerySnapshot) => {
       if (!listening.isCurrent()) return
+      for (const { kind } of changes) held += { added: 1, modified: 0, removed: -1 }[kind]
       // What vanishes from the cloud deletes nothing here: deletions are told by the documents themselves.
       const documents = changes.flatMap(({ kind, document }) => (kind === 'removed' ? [] : [document]))
       // Without a connection the first answer is empty, and says nothing.
       if (documents.length === 0 && fromCache) return
       await inbox.take(documents)
-      if (listening.isCurrent() && !inbox.isBehind) publishSynced()
+      if (!listening.isCurrent() || inbox.isBehind) return
+      publishSynced()
+      if (held <= MOST_HELD || inbox.newest < since + LEAST_HELD_MS) return
+      stop()
+      since = inbox.newest
+      begin()
     }
     const failed = (error: Error) => fail(listening, error)
-    return listening.cloud.documents.watchQuery(
-      changesSince(listening.userId, anchor - LISTENING_OVERLAP_MS),
-      (snapshot) => void next(snapshot).catch(failed),
-      failed,
-    )
+    const begin = () => {
+      held = 0
+      stop = listening.cloud.documents.watchQuery(
+        changesSince(listening.userId, since - LISTENING_OVERLAP_MS),
+        (snapshot) => void next(snapshot).catch(failed),
+        failed,
+      )
+    }
+    begin()
+    return () => stop()
   }
 
   /** Goes on where the connection was lost; rejects with any other failure. */

@@ -19,7 +19,8 @@ const SLICE_MS = 6
 export class PullInbox {
   #waiting: CloudDocument[] = []
   #draining: Promise<void> | null = null
-  #newest = 0
+  /** The server's time of the newest change that is in the library. */
+  newest = 0
   /** More is known to come: sync is not done yet. */
   isBehind = true
 
@@ -65,7 +66,7 @@ export class PullInbox {
     for (let begin = performance.now(), at = 0; at < batch.length && this.listening.isCurrent(); at++) {
       const document = batch[at]!
       if ((await applyCloudClip(this.context, document)) === 'listed') isListed = true
-      this.#newest = Math.max(this.#newest, readClipDocument(document).syncedAt)
+      this.newest = Math.max(this.newest, readClipDocument(document).syncedAt)
       if (performance.now() - begin < SLICE_MS) continue
       await nextTurn()
       begin = performance.now()
@@ -74,7 +75,7 @@ export class PullInbox {
   }
 
   moveCursor(atLeast = 0): void {
-    const seen = Math.max(this.#newest, atLeast)
+    const seen = Math.max(this.newest, atLeast)
     if (seen > 0) setPullCursor(this.listening.userId, seen)
   }
 }

@@ -223,7 +223,10 @@ export function connectDocuments(
           { includeMetadataChanges },
           (snapshot) =>
             next({
-              documents: snapshot.docs.map(found),
+              // Most listeners need only the changes, and there can be hundreds of others.
+              get documents() {
+                return snapshot.docs.map(found)
+              },
               changes: snapshot.docChanges().map(({ type, doc }) => ({ kind: type, document: found(doc) })),
               ...sourceOf(snapshot, includeMetadataChanges),
             }),
