@@ -65,12 +65,12 @@ function squaredDistance({ x, y }: Point, { x: left, y: top, width, height }: Bo
   return dx * dx + dy * dy
 }
 
-/** The display nearest to the pointer; the primary one when none can be told. */
-export function activeDisplay({ pointer, displays, primary }: ScreenLook): Display {
+/** The display nearest to a place; the primary one when none can be told. */
+export function nearestDisplay({ displays, primary }: ScreenLook, place: Point): Display {
   let nearest = primary
-  let least = squaredDistance(pointer, primary.bounds)
+  let least = squaredDistance(place, primary.bounds)
   for (const display of displays) {
-    const distance = squaredDistance(pointer, display.bounds)
+    const distance = squaredDistance(place, display.bounds)
     if (distance < least) {
       nearest = display
       least = distance
@@ -78,3 +78,6 @@ export function activeDisplay({ pointer, displays, primary }: ScreenLook): Displ
   }
   return nearest
 }
+
+/** The display that the user works on: the pointer's. */
+export const activeDisplay = (look: ScreenLook): Display => nearestDisplay(look, look.pointer)

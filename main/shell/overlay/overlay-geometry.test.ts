@@ -2,6 +2,7 @@ import { describe, expect, it } from 'vitest'
 import { offScreen, panelBounds, shelfBounds, type ShelfSettings, wholeBounds } from './overlay-geometry.ts'
 
 const AREA = { x: 0, y: 0, width: 1440, height: 900 }
+const DISPLAY = { id: 1, bounds: AREA, workArea: AREA }
 const place = ({ width, height, x, y }: { width: number; height: number; x: number; y: number }) =>
   `${width}×${height} at ${x},${y}`
 const vertical: ShelfSettings = { shelfLayout: 'vertical' }
@@ -30,8 +31,18 @@ describe('the shelf', () => {
     [vertical, '312×720 at 1440,90'],
     [{ ...vertical, shelfSide: 'left' }, '312×720 at -312,90'],
   ])('slides in from just beyond its edge', (settings, expected) =>
-    expect(place(offScreen(shelfBounds(settings, AREA), settings, AREA))).toBe(expected),
+    expect(place(offScreen(shelfBounds(settings, AREA), settings, DISPLAY))).toBe(expected),
   )
+
+  it('never slides over another display', () => {
+    const area = { ...AREA, x: 1440 }
+    const displays = [DISPLAY, { id: 2, bounds: area, workArea: area }]
+    const goesTo = (settings: ShelfSettings) =>
+      place(offScreen(shelfBounds(settings, AREA), settings, DISPLAY, displays))
+    expect(goesTo(vertical)).toBe('312×720 at 1128,90')
+    expect(goesTo({ ...vertical, shelfSide: 'left' })).toBe('312×720 at -312,90')
+    expect(goesTo({})).toBe('1152×378 at 144,900')
+  })
 })
 
 it.each([

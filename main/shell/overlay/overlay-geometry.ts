@@ -2,7 +2,7 @@
 import { CARD_SIZES, type CardSize } from '../../../packages/shared/app-constants.ts'
 import type { AppSettings } from '../../../packages/shared/app-settings.ts'
 import { horizontalShelfHeight, verticalSidebarWidth } from '../../../packages/shared/shelf-rules.ts'
-import type { Bounds } from '../../../platform/screen.ts'
+import type { Bounds, Display } from '../../../platform/screen.ts'
 
 export type ShelfSettings = Partial<Pick<AppSettings, 'shelfLayout' | 'shelfSide' | 'shelfSizePercent' | 'cardSize'>>
 export type PanelKind = 'settings' | 'onboarding' | 'ai'
@@ -67,11 +67,26 @@ export function panelBounds(kind: PanelKind, settings: ShelfSettings, workArea: 
   return PANEL_BOUNDS[kind](settings, workArea)
 }
 
-/** The same window just beyond the edge that the shelf lies along: slides begin and end here. */
-export function offScreen(bounds: Bounds, settings: ShelfSettings, workArea: Bounds): Bounds {
-  if (!isVertical(settings)) return { ...bounds, y: workArea.y + workArea.height }
-  const x = settings.shelfSide === 'left' ? workArea.x - bounds.width : workArea.x + workArea.width
-  return { ...bounds, x }
+const overlap = (one: Bounds, other: Bounds) =>
+  one.x < other.x + other.width &&
+  other.x < one.x + one.width &&
+  one.y < other.y + other.height &&
+  other.y < one.y + one.height
+
+/**
+ * The same window just beyond the edge that the shelf lies along: slides begin and end here. Where another display
+ * begins at that edge the window stays in its place, and comes and goes without a slide.
+ */
+export function offScreen(
+  bounds: Bounds,
+  settings: ShelfSettings,
+  { id, workArea }: Display,
+  displays: readonly Display[] = [],
+): Bounds {
+  const away = { ...bounds }
+  if (!isVertical(settings)) away.y = workArea.y + workArea.height
+  else away.x = settings.shelfSide === 'left' ? workArea.x - bounds.width : workArea.x + workArea.width
+  return displays.some((other) => other.id !== id && overlap(away, other.bounds)) ? bounds : away
 }
 
 /** A place on the way, at a share of it from 0 to 1. */

@@ -8,6 +8,8 @@ const FRAME_MS = 16
 
 const easeOut = (time: number) => 1 - (1 - time) ** 3
 
+const isSamePlace = (one: Bounds, other: Bounds) => one.x === other.x && one.y === other.y
+
 function applyBounds(window: DesktopWindow, bounds: Bounds): boolean {
   const whole = wholeBounds(bounds)
   if (whole) void window.setBounds(whole)
@@ -67,7 +69,8 @@ export class OverlayMotion {
 
   #step(slide: Slide): void {
     const { window, from, to, startedAt, isEntrance, finish } = slide
-    const time = this.isStill() ? 1 : Math.min(1, (performance.now() - startedAt) / OVERLAY_MOTION_MS)
+    const time =
+      this.isStill() || isSamePlace(from, to) ? 1 : Math.min(1, (performance.now() - startedAt) / OVERLAY_MOTION_MS)
     if (applyBounds(window, between(from, to, easeOut(time))) && time < 1) {
       this.#nextFrame = setTimeout(() => this.#step(slide), FRAME_MS)
       return

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { DEFAULT_SETTINGS } from '../../../packages/shared/app-settings.ts'
 import { createMemoryDesktop } from '../../../platform/memory/memory-desktop.ts'
+import type { ScreenLook } from '../../../platform/screen.ts'
 import type { MemoryWindow } from '../../../platform/memory/memory-windows.ts'
 import { emptyDataFolder } from '../../../test/data-folder.ts'
 import { updateSettings } from '../../core/settings-store.ts'
@@ -193,7 +194,37 @@ it('comes up on the display where the pointer is', async () => {
   }
   void overlay.showOverlay()
   await pass(SLIDE_MS)
-  expect(window().bounds).toEqual({ width: 1024, height: 378, x: -1152, y: 422 })
+  const there = { width: 1024, height: 378, x: -1152, y: 422 }
+  expect(window().bounds).toEqual(there)
+
+  desktop.screen.next = { ...desktop.screen.next, pointer: { x: 100, y: 10 } }
+  overlay.hideOverlay()
+  await pass(SLIDE_MS)
+  expect(window()).toMatchObject({ bounds: { ...there, y: 800 }, visible: false })
+})
+
+it('comes along when its display goes away or changes', async () => {
+  const { desktop, overlay, window } = setUp()
+  const { displays, primary } = desktop.screen.next
+  const right = { x: 1440, y: 0, width: 1280, height: 800 }
+  const both = [...displays, { id: 2, bounds: right, workArea: right }]
+  const change = (next: Partial<ScreenLook>) => {
+    desktop.screen.next = { ...desktop.screen.next, ...next }
+    desktop.screen.emit('displays-changed')
+    return pass()
+  }
+  desktop.screen.next = { pointer: { x: 1500, y: 10 }, displays: both, primary }
+  void overlay.showOverlay()
+  await pass(SLIDE_MS)
+  await change({ pointer: { x: 10, y: 10 } })
+  expect(window().bounds).toEqual({ width: 1024, height: 378, x: 1568, y: 422 })
+  await change({ displays })
+  expect(window().bounds).toEqual(SHELF)
+  // The desktop's panel finds its place a moment later.
+  const lower = { ...primary, workArea: { ...primary.workArea, height: 860 } }
+  desktop.screen.next = { ...desktop.screen.next, displays: [lower], primary: lower }
+  await pass(1000)
+  expect(window().bounds).toEqual({ ...SHELF, y: 482 })
 })
 
 it('builds a window anew whose page was lost, three times in two minutes', async () => {

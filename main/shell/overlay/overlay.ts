@@ -1,6 +1,6 @@
 import { type AppSettings, DEFAULT_SETTINGS } from '../../../packages/shared/app-settings.ts'
 import type { Desktop } from '../../../platform/desktop.ts'
-import { activeDisplay, type Bounds, type ScreenLook } from '../../../platform/screen.ts'
+import { activeDisplay, type Bounds, type Display, nearestDisplay, type ScreenLook } from '../../../platform/screen.ts'
 import type { DesktopWindow } from '../../../platform/windows.ts'
 import type { PageEvents } from '../../services/page-events.ts'
 import { track } from '../../core/analytics.ts'
@@ -16,6 +16,8 @@ import type { UpdateChecker } from '../update-checker.ts'
 /** A second press this soon after a summon comes from impatience, not from the wish to close. */
 const SUMMON_GUARD_MS = 500
 const PAINT_REBUILD_SPACING_MS = 30_000
+/** Desktops move their panels only after the displays have changed. */
+const DISPLAYS_SETTLE_MS = 1000
 
 export interface OverlayDeps {
   desktop: Pick<Desktop, 'app' | 'screen' | 'windows'>
@@ -41,6 +43,9 @@ export function createOverlay({ desktop, events, updates }: OverlayDeps) {
   /** Counts shows, hides and panels: one that was overtaken while it asked for the screen ends there. */
   let turn = 0
 
+  /** Where the window belongs, also while it slides. */
+  let home: Bounds = screen.lastLook.primary.bounds
+
   const overlayWindow = new OverlayWindow(desktop, () => {
     takeTurn()
     isVisible = false
@@ -55,7 +60,9 @@ export function createOverlay({ desktop, events, updates }: OverlayDeps) {
 
   const completed = (settings: Partial<AppSettings>): AppSettings => ({ ...DEFAULT_SETTINGS, ...settings })
   const look = (): Promise<ScreenLook> => screen.look().catch(() => screen.lastLook)
-  const activeWorkArea = async (): Promise<Bounds> => activeDisplay(await look()).workArea
+  /** The display that the window stands on, or the nearest one when that is gone. */
+  const ownDisplay = (seen: ScreenLook): Display =>
+    nearestDisplay(seen, { x: home.x + home.width / 2, y: home.y + home.height / 2 })
 
   async function summon(window: DesktopWindow, settings: AppSettings): Promise<void> {
     const wasLeaving = isLeaving
@@ -63,9 +70,10 @@ export function createOverlay({ desktop, events, updates }: OverlayDeps) {
     shape = 'shelf'
     const seen = await look()
     if (turn !== mine) return
-    const { workArea } = activeDisplay(seen)
-    const target = shelfBounds(settings, workArea)
-    const start = offScreen(target, settings, workArea)
+    const active = activeDisplay(seen)
+    const target = shelfBounds(settings, active.workArea)
+    const start = { ...offScreen(target, settings, active, seen.displays) }
+    home = target
     if (isMac) {
       await summonOnMac(window, start, target, seen)
       if (turn !== mine) return
@@ -90,17 +98,40 @@ export function createOverlay({ desktop, events, updates }: OverlayDeps) {
     if (isLeaving) return
     void window.setAlwaysOnTop(true, 'pop-up-menu')
     const mine = turn
-    const workArea = await activeWorkArea()
-    if (turn !== mine) return
-    const target = shelfBounds(settings, workArea)
-    if (!motion.redirect(offScreen(target, settings, workArea), target)) lockBounds(window, target)
+    const seen = await look()
+    if (turn === mine) moveShelf(window, settings, activeDisplay(seen), seen)
   }
+
+  function moveShelf(window: DesktopWindow, settings: Partial<AppSettings>, display: Display, seen: ScreenLook): void {
+    home = shelfBounds(settings, display.workArea)
+    if (!motion.redirect(offScreen(home, settings, display, seen.displays), home)) lockBounds(window, home)
+  }
+
+  /** Takes what is shown along when its display went away or changed. */
+  async function followDisplays(): Promise<void> {
+    const window = overlayWindow.current
+    if (!window || !isVisible) return
+    const mine = turn
+    const seen = await look()
+    if (turn !== mine) return
+    const settings = completed(getSettings())
+    const display = ownDisplay(seen)
+    if (shape === 'shelf') return moveShelf(window, settings, display, seen)
+    home = panelBounds(shape, settings, display.workArea)
+    lockBounds(window, home)
+  }
+
+  screen.on('displays-changed', () => {
+    void followDisplays()
+    setTimeout(() => void followDisplays(), DISPLAYS_SETTLE_MS).unref()
+  })
 
   async function placePanel(window: DesktopWindow, kind: PanelKind, settings: AppSettings): Promise<void> {
     const mine = takeTurn()
-    const workArea = await activeWorkArea()
+    const { workArea } = activeDisplay(await look())
     if (turn !== mine) return
     const bounds = panelBounds(kind, settings, workArea)
+    home = bounds
     const isForeground = isMac && kind !== 'settings'
     void window.setAlwaysOnTop(kind === 'ai', 'pop-up-menu')
     if (isForeground) void window.setOnAllWorkspaces(true)
@@ -165,10 +196,11 @@ export function createOverlay({ desktop, events, updates }: OverlayDeps) {
     isLeaving = true
     const settings = completed(getSettings())
     const panel = shape === 'shelf' ? null : window.bounds
-    const workArea = await activeWorkArea()
+    const seen = await look()
     if (turn !== mine) return
-    const shelf = shelfBounds(settings, workArea)
-    motion.slideOut(window, offScreen(panel ?? shelf, settings, workArea), () => {
+    const display = ownDisplay(seen)
+    const shelf = shelfBounds(settings, display.workArea)
+    motion.slideOut(window, offScreen(panel ?? shelf, settings, display, seen.displays), () => {
       isLeaving = false
       if (isMac) conceal(window, shelf)
       else window.hide().catch(() => {})
