@@ -102,7 +102,7 @@ export class ImageCaptioner {
     this.queue?.resume()
   }
 
-  /** Takes up every picture without a caption, also those that failed before; answers how many there are. */
+  /** Takes up every picture without a caption, also those that failed before; returns how many there are. */
   async captionAll(): Promise<number> {
     const { deps, queue } = this
     if (!deps || !queue) return 0
@@ -117,7 +117,7 @@ export class ImageCaptioner {
     return ids.length
   }
 
-  /** Calls back now and at every step; answers how to end that. */
+  /** Calls back now and at every step; returns how to end that. */
   onProgress(callback: (progress: CaptionProgress) => void): () => void {
     this.listeners.add(callback)
     callback(this.progress())

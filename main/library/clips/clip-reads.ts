@@ -142,7 +142,7 @@ export const isLive = (store: Store, id: string): boolean =>
 export const getAllItemIds = (store: Store): string[] =>
   store.all<{ id: string }>('SELECT id FROM clipboard_items').map(({ id }) => id)
 
-/** The same some at a time. Fails when the library is closed meanwhile: who gets only some would take the others for gone. */
+/** The same some at a time. Fails when the library is closed meanwhile: a caller that got only some would take the others for gone. */
 export async function* eachItemId(store: Store): AsyncGenerator<string> {
   for (let last = ''; ; await nextTurn()) {
     const page = store.all<{ id: string }>('SELECT id FROM clipboard_items WHERE id > ? ORDER BY id LIMIT 1000', last)

@@ -49,7 +49,7 @@ export const getSourceAppFacets = (store: Store): SourceAppFacet[] =>
 
 const textOrNull = (metadata: ItemMetadata, key: string) => (typeof metadata[key] === 'string' ? metadata[key] : null)
 
-/** As one text: thousands of small answers take the engine eight times as long. */
+/** As one text: thousands of small results take the engine eight times as long. */
 function newestRows(store: Store): number[] {
   const { rowids } = store.get<{ rowids: string }>(`
     SELECT json_group_array(rowid) AS rowids FROM (

@@ -49,7 +49,7 @@ function isBrokenOff(file: string, picture: Buffer): boolean {
   return statSync(file).size < picture.length && picture.subarray(0, statSync(file).size).equals(readFileSync(file))
 }
 
-/** Answers the path of the clip's picture, or null when it could not be written. */
+/** Returns the path of the clip's picture, or null when it could not be written. */
 export function writeImageFromDataUrl(
   store: Store,
   id: string,
@@ -127,7 +127,7 @@ export function resolveImageContent(store: Store, clip: Pick<ClipboardItem, 'typ
 
 const MIGRATION_BATCH = 50
 
-/** Gives pictures of older versions, which lie in the database, files of their own; answers at once. */
+/** Gives pictures of older versions, which lie in the database, files of their own, in the background. */
 export function migrateImagesToDisk(store: Store, onProgress: (done: number, total: number) => void = () => {}): void {
   removeUnfinishedFiles(store)
   const inline = "type = 'image' AND content <> ''"

@@ -14,13 +14,13 @@ const MOST_PER_LIST = 50
 const FIRST_AFTER_MS = 1000
 const EVERY_MS = 500
 
-/** Image clips whose missing thumbnail is about to be made, and who is told of it. */
+/** Image clips whose missing thumbnail is about to be made, and the listener that is told of it. */
 const thumbnailWork = memoryOf(() => ({
   queued: new Set<string>(),
   onMade: null as ((card: ClipboardListItem) => void) | null,
 }))
 
-/** Registers who is told of a card that changed without a capture. */
+/** Registers the listener for a card that changed without a capture. */
 export function setOnListItemUpdated(store: Store, callback: (card: ClipboardListItem) => void): void {
   thumbnailWork(store).onMade = callback
 }

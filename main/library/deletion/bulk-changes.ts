@@ -97,7 +97,7 @@ const ERASING = {
   wipe: erase(`${UNPROTECTED} AND +updated_at <= ?`),
 }
 
-/** Each does one step and answers the clips that it changed. */
+/** Each does one step and returns the clips that it changed. */
 const CHANGES = new Map(Object.entries({ clear, restore, ...ERASING }))
 export type BulkChange = 'clear' | 'restore' | keyof typeof ERASING
 
@@ -153,7 +153,7 @@ function* carryOut(store: Store): Generator<void, ClipKey[]> {
   return changed
 }
 
-/** Does what an earlier run of the program could not finish; answers how many clips changed. */
+/** Does what an earlier run of the program could not finish; returns how many clips changed. */
 export const finishChanges = async (store: Store): Promise<number> =>
   (await inTurn(store, carryOut(store)))?.length ?? 0
 
@@ -164,7 +164,7 @@ function inTurn<Result>(store: Store, pass: Generator<void, Result>): Promise<Re
 
 const queueOf = memoryOf(() => new Limiter(1))
 
-/** Changes the clips that a pass lists; answers those that did change. */
+/** Changes the clips that a pass lists; returns those that did change. */
 export async function changeInBulk(
   store: Store,
   change: BulkChange,

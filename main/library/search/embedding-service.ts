@@ -200,7 +200,7 @@ export class EmbeddingService {
     else this.armFullPass()
   }
 
-  /** Answers whether the vectors were kept. */
+  /** Returns whether the vectors were kept. */
   private async index(rows: readonly EmbeddingCandidate[]): Promise<boolean> {
     const ids = rows.map(({ id }) => id)
     const { vectors, dimension } = await this.request({ type: 'index', ids, texts: rows.map(({ text }) => text) })

@@ -152,13 +152,13 @@ function scoreItem(item: ClipboardListItem, words: SearchWords, now: number): nu
   return score * (isVisual && isImage ? 1 + (recency - 1) * 0.2 : recency)
 }
 
-/** How well a clip answers a query; 0 for not at all. */
+/** How well a clip matches a query; 0 for not at all. */
 export function scoreClipboardSearchItem(item: ClipboardListItem, query: string, now = Date.now()): number {
   const words = searchWords(query)
   return words.phrase ? scoreItem(item, words, now) : 0
 }
 
-/** The clips that answer a query, best first; a blank query keeps the list as it is. */
+/** The clips that match a query, best first; a blank query keeps the list as it is. */
 export function rankClipboardItems<Item extends ClipboardListItem>(
   items: readonly Item[],
   query: string,

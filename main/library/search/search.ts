@@ -75,7 +75,7 @@ export function rememberRanking(store: Store, filters: SearchFilters, ranked: re
 
 /**
  * Reads the query as a person means it: "receipts from mail last week" finds by words, narrows by time, kind,
- * application, device and sender, and puts the best answers first.
+ * application, device and sender, and puts the best matches first.
  */
 export function smartSearch(
   store: Store,

@@ -6,7 +6,7 @@ import { memoryOf, type Store } from './store.ts'
 export const LONG_TEXT = 200_000
 const REMEMBERED_MS = 60_000
 
-/** The last long text that was stored or read: who stores, pastes or describes a clip asks for it several times. */
+/** The last long text that was stored or read: storing, pasting and describing a clip each ask for it. */
 const lastLongText = memoryOf((store) => {
   const last = { id: '', content: '', timer: undefined as NodeJS.Timeout | undefined }
   store.writes.on('clip', ({ id, columns }) => {

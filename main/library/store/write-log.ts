@@ -35,7 +35,7 @@ function lookAtLog(store: Store): { log: number; checkpointed: number } {
 }
 
 /**
- * To be awaited by whoever writes much. The log begins anew only once all of it was moved while nobody wrote: else it
+ * To be awaited by every pass that writes much. The log begins anew only once all of it was moved while nobody wrote: else it
  * would grow without end.
  */
 export async function waitForLog(store: Store): Promise<void> {

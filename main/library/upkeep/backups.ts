@@ -61,7 +61,7 @@ export async function runRotatingBackup(library: ClipboardDatabase, now = Date.n
   }
 }
 
-/** Sees to the daily copies from now on; answers how to stop. */
+/** Sees to the daily copies from now on; returns how to stop. */
 export function startBackupSchedule(library: ClipboardDatabase): () => void {
   const run = () => void runRotatingBackup(library)
   const first = setTimeout(run, FIRST_RUN_AFTER_MS).unref()

@@ -18,7 +18,7 @@ const SIDE_FILES = ['-wal', '-shm']
 
 /**
  * Renames a damaged library, never deleting it. Its side files go along: the engine would write what they hold into the
- * library that comes next. Answers whether it is out of the way.
+ * library that comes next. Returns whether it is out of the way.
  */
 function setAside(path: string): boolean {
   const name = `${path}.corrupt-${new Date().toISOString().replace(/[:.]/g, '-')}`

@@ -116,7 +116,7 @@ export function collapseDuplicateImages(store: Store, group: readonly ErasedClip
 
 /**
  * Gives the newest pictures a key of today's form, made from their thumbnails, so that joining finds them.
- * Answers how many changed.
+ * Returns how many changed.
  */
 export async function rehashRecentImageDupKeys(store: Store, limit = 150): Promise<number> {
   if (isCrashSafeMode()) return 0

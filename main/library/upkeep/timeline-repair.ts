@@ -14,7 +14,7 @@ export function repairImpossibleTimes(store: Store, now = Date.now()): void {
     )
 }
 
-/** Puts clips back that something other than a copy had moved forward; answers how many. */
+/** Puts clips back that something other than a copy had moved forward; returns how many. */
 export async function deflateInflatedUpdatedAt(store: Store): Promise<number> {
   return (await inSlices(store, deflate(store))) ?? 0
 }
