@@ -108,7 +108,7 @@ function measure(count: number) {
   }
   /** Cards stay open until the next write: each time is to be the first. */
   const firstTime = (work: () => unknown) =>
-    median(50, work, () => engine.exec("UPDATE collections SET name = name WHERE id = 'all'"))
+    median(50, work, () => engine.exec("UPDATE collections SET created_at = created_at + 1 WHERE id = 'all'"))
   const search = (filters: Partial<SearchFilters>, offset = 0) =>
     firstTime(() => library.search({ query: '', ...filters }, 50, offset))
 

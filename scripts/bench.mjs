@@ -1,6 +1,6 @@
 // Runs bench/*.bench.ts one after another and prints what they measured. `npm run bench -- <words>` picks some.
 import { fork } from 'node:child_process'
-import { mkdirSync, readdirSync, rmSync } from 'node:fs'
+import { copyFileSync, mkdirSync, readdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { fail, root, setUp } from './setup.mjs'
 
@@ -28,6 +28,10 @@ await build({
   packages: 'external',
   logLevel: 'warning',
 })
+
+// The library looks for its thread beside the program.
+for (const name of ['database-worker.cjs', 'packed-files.cjs'])
+  copyFileSync(join(root, 'main/library/store', name), join(outdir, name))
 
 /** The figures, or what the subject said before it failed. */
 const measure = (subject) =>

@@ -59,7 +59,6 @@ const products = [
           ...common,
           entryPoints: {
             core: at('main/start.ts'),
-            'database-worker': at('main/library/store/database-worker.js'),
             'embedding-worker': at('main/workers/embedding-worker.ts'),
           },
           platform: 'node',
@@ -80,6 +79,15 @@ const products = [
           banner: {
             js: "import { createRequire } from 'node:module'; const require = createRequire(import.meta.url);",
           },
+        }),
+        build({
+          ...common,
+          entryPoints: { 'database-worker': at('main/library/store/database-worker.cjs') },
+          outExtension: { '.js': '.cjs' },
+          platform: 'node',
+          target: 'node20',
+          format: 'cjs',
+          packages: 'external',
         }),
         build({
           ...common,

@@ -42,7 +42,7 @@ export function workOnDatabase<Task extends keyof Tasks>(
 ): Promise<Tasks[Task]> {
   return new Promise((resolve, reject) => {
     // It lies beside this file in the sources, and beside the whole program once that is built.
-    const worker = new Worker(new URL('./database-worker.js', import.meta.url), {
+    const worker = new Worker(new URL('./database-worker.cjs', import.meta.url), {
       workerData: { task, path, target, files },
     })
     worker.once('message', ({ result, error }: Reply) => {

@@ -35,6 +35,7 @@ const FIRST_TABLES = `
     PRIMARY KEY (collection_id, item_hash)
   );
   CREATE INDEX IF NOT EXISTS idx_items_created ON clipboard_items(created_at DESC);
+  CREATE INDEX IF NOT EXISTS idx_items_hash ON clipboard_items(hash);
   CREATE INDEX IF NOT EXISTS idx_items_pinned_updated ON clipboard_items(is_pinned DESC, updated_at DESC);
   CREATE INDEX IF NOT EXISTS idx_items_updated ON clipboard_items(updated_at DESC);
   CREATE TABLE IF NOT EXISTS snippets (
@@ -75,7 +76,7 @@ const LATER_COLUMNS = {
 }
 
 const OUTDATED_INDEXES = [
-  'idx_items_hash',
+  'idx_items_content',
   'idx_items_deleted_at',
   'idx_items_type',
   'idx_items_favorite',
@@ -104,7 +105,6 @@ const QUERY_INDEXES = `
   CREATE INDEX IF NOT EXISTS idx_items_type_updated ON clipboard_items(type, updated_at DESC);
   CREATE INDEX IF NOT EXISTS idx_items_device_updated ON clipboard_items(device_id, updated_at DESC);
   CREATE INDEX IF NOT EXISTS idx_items_source_app_updated ON clipboard_items(source_app, updated_at DESC);
-  CREATE INDEX IF NOT EXISTS idx_items_content ON clipboard_items(hash, deleted_at);
   CREATE INDEX IF NOT EXISTS idx_items_unprepared ON clipboard_items(type) WHERE search_index_version < 1;
   CREATE INDEX IF NOT EXISTS idx_items_masked ON clipboard_items(title) WHERE title = '${MASK}';
   CREATE INDEX IF NOT EXISTS idx_items_inline ON clipboard_items(id) WHERE type = 'image' AND content <> '';

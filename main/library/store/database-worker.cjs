@@ -1,11 +1,12 @@
 /**
  * Works on a database file in a thread with a connection of its own: while it reads, the library stays open and
- * writable. Plain JavaScript, since the sources run it as it stands; `database-thread.ts` types its tasks.
+ * writable. `database-thread.ts` types its tasks. The sources run it as it stands, so it is plain JavaScript, and a
+ * CommonJS module, since a thread of these starts in two thirds of the time.
  */
-import { closeSync, fsyncSync, openSync, renameSync, rmSync, writeFileSync } from 'node:fs'
-import { parentPort, workerData } from 'node:worker_threads'
-import Database from 'better-sqlite3'
-import { packFiles, unpackFiles } from './packed-files.js'
+const { closeSync, fsyncSync, openSync, renameSync, rmSync, writeFileSync } = require('node:fs')
+const { parentPort, workerData } = require('node:worker_threads')
+const Database = require('better-sqlite3')
+const { packFiles, unpackFiles } = require('./packed-files.cjs')
 
 const { task, path, target, files } = workerData
 

@@ -2,9 +2,9 @@
  * Pictures and kept files lie beside the library. A copy that the user takes away holds them in a table of its own, sealed
  * like the clips, which programs that know nothing of it leave alone.
  */
-import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
-import { closeSync, mkdirSync, openSync, readdirSync, readSync, writeSync } from 'node:fs'
-import { dirname, join, relative, sep } from 'node:path'
+const { createCipheriv, createDecipheriv, randomBytes } = require('node:crypto')
+const { closeSync, mkdirSync, openSync, readdirSync, readSync, writeSync } = require('node:fs')
+const { dirname, join, relative, sep } = require('node:path')
 
 const PART_BYTES = 4 * 1024 * 1024
 const IV_BYTES = 12
@@ -42,7 +42,7 @@ function unseal(key, sealed, name, part) {
   return Buffer.concat([decipher.update(sealed.subarray(IV_BYTES, tagAt)), decipher.final()])
 }
 
-export function packFiles(db, { folder, names, key }) {
+function packFiles(db, { folder, names, key }) {
   // What is left of a copy that fails is thrown away.
   db.pragma('journal_mode = OFF')
   db.pragma('synchronous = OFF')
@@ -73,7 +73,7 @@ export function packFiles(db, { folder, names, key }) {
 }
 
 /** Writes the packed files into a folder and takes them out of the library. */
-export function unpackFiles(db, { folder, names, key }) {
+function unpackFiles(db, { folder, names, key }) {
   if (!db.prepare("SELECT 1 FROM sqlite_schema WHERE name = 'library_files'").get()) return
   for (const { name, part, content } of db.prepare('SELECT * FROM library_files ORDER BY rowid').iterate()) {
     const steps = name.split('/')
@@ -91,3 +91,5 @@ export function unpackFiles(db, { folder, names, key }) {
   db.exec('DROP TABLE library_files')
   db.exec('VACUUM')
 }
+
+module.exports = { packFiles, unpackFiles }
