@@ -15,6 +15,8 @@ export class Refusal extends Error {
 /** The account's documents, kept as the service keeps them; every commit is all or nothing. */
 export class Documents {
   readonly #documents = new Map<string, Document>()
+  /** Names of documents by a text that they hold: the service has an index for every field, this one needs it for hashes. */
+  readonly #byHash = new Map<string, Set<string>>()
   readonly #listeners = new Set<(changed: string[]) => void>()
   #lastMicros = 0n
 
@@ -70,17 +72,29 @@ export class Documents {
       staged.set(name, { name, fields, createTime: before?.createTime ?? commitTime, updateTime: commitTime })
       return { updateTime: commitTime, transformResults }
     })
-    for (const [name, document] of staged) {
-      if (document) this.#documents.set(name, document)
-      else this.#documents.delete(name)
-    }
+    for (const [name, document] of staged) this.#put(name, document)
     if (staged.size > 0) for (const tell of this.#listeners) tell([...staged.keys()])
     return { commitTime, writeResults }
   }
 
+  #put(name: string, document: Document | null): void {
+    const before = this.#documents.get(name)?.fields.hash?.stringValue
+    const hash = document?.fields.hash?.stringValue
+    if (before !== undefined && before !== hash) this.#byHash.get(before)?.delete(name)
+    if (hash !== undefined) this.#byHash.set(hash, (this.#byHash.get(hash) ?? new Set()).add(name))
+    if (document) this.#documents.set(name, document)
+    else this.#documents.delete(name)
+  }
+
+  #candidates({ where }: Query): Document[] {
+    const { fieldFilter } = where ?? {}
+    const hash = fieldFilter?.field.fieldPath === 'hash' && fieldFilter.op === 'EQUAL' && fieldFilter.value.stringValue
+    return hash ? [...(this.#byHash.get(hash) ?? [])].map((name) => this.#documents.get(name)!) : this.all()
+  }
+
   query(parent: string, query: Query): Document[] {
     const { startAt, limit } = query
-    let found = this.all()
+    let found = this.#candidates(query)
       .filter((document) => matches(document, parent, query))
       .toSorted((a, b) => order(a, sortKey(b, query), query))
     if (startAt)

@@ -37,6 +37,8 @@ export interface StandInCloud extends Wire {
   answerInstead: (url: URL, method: string) => Answer | null
   /** What a document holds, as plain values; times as milliseconds. */
   fields(path: string): Record<string, unknown> | undefined
+  /** Puts a document there as if a client had just written it; `syncedAt` is the time. */
+  put(path: string, fields: Record<string, unknown>): void
   /** A way to the same cloud with a network of its own, to cut off one engine. */
   openWire(): Promise<Wire>
   /** A client of its own, signed in to the account with this address; the account is made when there is none. */
@@ -145,6 +147,11 @@ export async function startCloud({ port = 0, documentPort }: CloudOptions = {}):
       const document = documents.get(ROOT + path)
       return document && plainFields(document.fields)
     },
+    put(path, fields) {
+      const update = { name: ROOT + path, fields: storedFields(fields) }
+      const updateTransforms = [{ fieldPath: 'syncedAt', setToServerValue: 'REQUEST_TIME' as const }]
+      documents.commit([{ update, updateTransforms }])
+    },
     openWire: () => openOne(),
     async client(email, { wire: own = wire, password = PASSWORD } = {}) {
       const client = await createCloud({ configuration: STAND_IN_BACKEND, standIn: own.address })
@@ -166,6 +173,21 @@ export async function startCloud({ port = 0, documentPort }: CloudOptions = {}):
 
 const plainFields = (fields: Fields): Record<string, unknown> =>
   Object.fromEntries(Object.entries(fields).map(([key, value]) => [key, plain(value)]))
+
+const storedFields = (fields: object): Fields =>
+  Object.fromEntries(
+    Object.entries(fields)
+      .filter(([, value]) => value !== undefined)
+      .map(([key, value]) => [key, stored(value)]),
+  )
+
+function stored(value: unknown): Value {
+  if (value === null) return { nullValue: 0 }
+  if (typeof value === 'boolean') return { booleanValue: value }
+  if (typeof value === 'number') return Number.isInteger(value) ? { integerValue: `${value}` } : { doubleValue: value }
+  if (Array.isArray(value)) return { arrayValue: { values: value.map(stored) } }
+  return typeof value === 'object' ? { mapValue: { fields: storedFields(value) } } : { stringValue: `${value as string}` }
+}
 
 function plain(value: Value): unknown {
   if (value.mapValue) return plainFields(value.mapValue.fields)

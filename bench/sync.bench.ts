@@ -1,0 +1,212 @@
+import { fork, type ChildProcess } from 'node:child_process'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { monitorEventLoopDelay } from 'node:perf_hooks'
+import { setTimeout as wait } from 'node:timers/promises'
+import { fileURLToPath } from 'node:url'
+import { computeClipHash } from '../main/core/content-hash.ts'
+import { markBackfillDone, setPullCursor } from '../main/core/sync-progress.ts'
+import { ClipboardDatabase } from '../main/library/clipboard-database.ts'
+import { startBridge } from '../main/bridge/bridge-transport.ts'
+import { getSettings, updateSettings } from '../main/core/settings-store.ts'
+import { configureMonitor } from '../main/services/settings-effects.ts'
+import { createServices } from '../main/shell/start/create-services.ts'
+import { wireEvents } from '../main/shell/start/event-wiring.ts'
+import { createMemoryDesktop } from '../platform/memory/memory-desktop.ts'
+import type { Figure } from './figure.ts'
+import { fillLibrary, writtenClips } from './written-library.ts'
+
+/**
+ * Two devices and their cloud, each a process of its own. The devices run the whole core: a copy is made on the one's
+ * clipboard, and looked for on the other's.
+ */
+const HERE = fileURLToPath(import.meta.url)
+const HISTORY = 100_000
+const FIRST_DOWNLOAD = 10_000
+const DAY = 200
+const COPIES = 30
+
+/** A process that carries out one request after another, and tells of what happens meanwhile. */
+class Helper {
+  readonly #process: ChildProcess
+  readonly #answers = new Map<number, { resolve(answer: unknown): void; reject(error: Error): void }>()
+  readonly #events: { name: string; value: unknown }[] = []
+  #asked = 0
+
+  constructor(role: string, env: Record<string, string> = {}) {
+    this.#process = fork(HERE, [role], { env: { ...process.env, ...env }, stdio: ['ignore', 'ignore', 'inherit', 'ipc'] })
+    this.#process.on('message', (message: { id?: number; answer?: unknown; error?: string; name?: string }) => {
+      if (message.name) this.#events.push({ name: message.name, value: message.answer })
+      else if (message.error) this.#answers.get(message.id!)?.reject(new Error(message.error))
+      else this.#answers.get(message.id!)?.resolve(message.answer)
+    })
+    process.once('exit', () => this.#process.kill('SIGKILL'))
+  }
+
+  ask<Answer = void>(what: string, ...args: unknown[]): Promise<Answer> {
+    const id = ++this.#asked
+    return new Promise((resolve, reject) => {
+      this.#answers.set(id, { resolve: resolve as (answer: unknown) => void, reject })
+      this.#process.send({ id, what, args })
+    })
+  }
+
+  /** The value of the next event that fits, told since the last one was taken. */
+  async heard<Value>(name: string, fits: (value: Value) => boolean): Promise<Value> {
+    for (;;) {
+      const found = this.#events.findIndex((event) => event.name === name && fits(event.value as Value))
+      if (found >= 0) return this.#events.splice(0, found + 1).at(-1)!.value as Value
+      await wait(1)
+    }
+  }
+
+  end = () => this.#process.kill()
+}
+
+type Requests = Record<string, (...args: never[]) => unknown>
+
+function serve(requests: Requests): void {
+  process.on('message', ({ id, what, args }: { id: number; what: string; args: never[] }) => {
+    Promise.resolve()
+      .then(() => requests[what]!(...args))
+      .then(
+        (answer) => process.send!({ id, answer }),
+        (error: Error) => process.send!({ id, error: error.stack }),
+      )
+  })
+}
+
+/** The cloud, with a history that no client has to upload first. */
+async function serveCloud(): Promise<void> {
+  const { runnerImport } = await import('vite')
+  const { module } = await runnerImport<typeof import('../test/cloud/start-cloud.ts')>(
+    join(process.cwd(), 'test/cloud/start-cloud.ts'),
+    { root: process.cwd(), configFile: false },
+  )
+  const cloud = await module.startCloud()
+  const allow = cloud.rule
+  let operations: string[] = []
+  cloud.rule = (operation, path, uid) => {
+    operations.push(`${operation} ${path.split('/').slice(2, 3)}`)
+    return allow(operation, path, uid)
+  }
+
+  serve({
+    address: () => cloud.address,
+    account(email: string) {
+      const { localId } = cloud.accounts.answer('signUp', { email, password: module.PASSWORD })
+      // Without encryption: the history below is not sealed.
+      cloud.put(`users/${localId as string}/e2e/disabled`, { at: 1 })
+      return localId
+    },
+    /** Clips of another device, the last one now; `round` makes them others than those of before. */
+    fill(uid: string, count: number, round: number) {
+      const now = Date.now()
+      let place = 0
+      for (const clip of writtenClips(count, now)) {
+        const { type = 'text', metadata: { imagePath: _there, ...metadata } = {}, createdAt: at } = clip
+        const content = type === 'image' || type === 'file' ? '' : `${clip.content} ${round}`
+        const hash = computeClipHash(type, content || `${type} ${place} ${round}`)
+        const id = `${round}-${place++}`
+        const times = { createdAt: at, updatedAt: at, contentEventAt: at, deletedAt: null }
+        const flags = { copyCount: 1, isPinned: false, isFavorite: false, deviceId: 'phone', enc: null }
+        cloud.put(`users/${uid}/clipboard/${id}`, { ...clip, ...times, ...flags, id, hash, content, metadata })
+      }
+    },
+    operations() {
+      const made = operations
+      operations = []
+      return made
+    },
+  })
+}
+
+/** The program without its windows, on a desktop in memory. */
+async function serveDevice(): Promise<void> {
+  updateSettings({ notifyOnRemoteCopy: false, historyRetentionDays: 0, analyticsEnabled: false })
+  const desktop = createMemoryDesktop({ secretKey: new Uint8Array(32) })
+  await desktop.secrets.open()
+  const library = new ClipboardDatabase()
+  const services = createServices(desktop, startBridge(desktop), library)
+  const { syncEngine, monitor } = services
+  wireEvents(services)
+  configureMonitor(monitor, getSettings())
+  monitor.start()
+  const { clipboard } = desktop
+  clipboard.on('changed', () => process.send!({ name: 'clipboard', answer: { text: clipboard.now.text, at: Date.now() } }))
+  const delay = monitorEventLoopDelay({ resolution: 1 })
+  const clips = () => library.getStats().totalItems
+
+  serve({
+    /** The account's history up to now has been exchanged before. */
+    markSynced(uid: string) {
+      setPullCursor(uid, Date.now())
+      markBackfillDone(uid)
+    },
+    async signIn(email: string, password: string) {
+      await syncEngine.signIn(email, password)
+      while (!syncEngine.getState().enabled) await wait(5)
+    },
+    copy(text: string) {
+      clipboard.copy({ text })
+      return Date.now()
+    },
+    clips,
+    async untilClips(count: number) {
+      while (clips() < count) await wait(5)
+    },
+    watchDelay: () => void (delay.reset(), delay.enable()),
+    longestDelay: () => delay.max / 1e6,
+    async processorShare(seconds: number) {
+      const before = process.cpuUsage()
+      await wait(seconds * 1000)
+      const { user, system } = process.cpuUsage(before)
+      return (user + system) / 1e4 / seconds
+    },
+  })
+}
+
+const median = (values: number[]) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)]!
+
+export default async function measureSync(): Promise<Figure[]> {
+  const folder = mkdtempSync(join(tmpdir(), 'vellumate-sync-'))
+  const helpers: Helper[] = []
+  const start = (role: string, env?: Record<string, string>) => {
+    const helper = new Helper(role, env)
+    helpers.push(helper)
+    return helper
+  }
+  try {
+    const cloud = start('cloud')
+    const VELLUMATE_CLOUD_STAND_IN = await cloud.ask<string>('address')
+    const device = (name: string) => start('device', { VELLUMATE_CLOUD_STAND_IN, XDG_CONFIG_HOME: join(folder, name) })
+    const figures: Figure[] = []
+
+    const other = await cloud.ask<string>('account', 'new@example.com')
+    await cloud.ask('fill', other, FIRST_DOWNLOAD, 1)
+    const fresh = device('fresh')
+    await fresh.ask('clips')
+    await fresh.ask('watchDelay')
+    const signedInAt = performance.now()
+    await fresh.ask('signIn', 'new@example.com', 'correct horse')
+    await fresh.ask('untilClips', FIRST_DOWNLOAD)
+    figures.push(
+      {
+        name: `first download of ${FIRST_DOWNLOAD.toLocaleString('en')} clips`,
+        value: (performance.now() - signedInAt) / 1000,
+        unit: 's',
+        aim: 60,
+      },
+      { name: '  the longest wait beside it', value: await fresh.ask('longestDelay'), unit: 'ms', aim: 30 },
+    )
+    fresh.end()
+    return figures
+  } finally {
+    for (const helper of helpers) helper.end()
+    rmSync(folder, { recursive: true, force: true })
+  }
+}
+
+const ROLES: Record<string, () => Promise<void>> = { cloud: serveCloud, device: serveDevice }
+if (process.argv[1] === HERE) await ROLES[process.argv[2]!]?.()
