@@ -74,7 +74,7 @@ export function sealClip(context: SyncContext, userId: string, fields: ReturnTyp
   return { ...fields, enc: null, ...(fields.type === 'file' && { e2eeKeyId: null }) }
 }
 
-/** Adds to a clip's document, and brings it back to life where it was deleted. */
+/** Adds to a clip's document. One that another device deletes at this moment stays deleted. */
 export const mergeClipboardDoc = (
   documents: CloudDocuments,
   userId: string,
@@ -82,4 +82,4 @@ export const mergeClipboardDoc = (
   fields: CloudFields,
   copyCount?: unknown,
 ): Promise<void> =>
-  documents.merge(`${clipsOf(userId)}/${clipId}`, { ...fields, deletedAt: null, copyCount, syncedAt: SERVER_TIME })
+  documents.merge(`${clipsOf(userId)}/${clipId}`, { ...fields, copyCount, syncedAt: SERVER_TIME })

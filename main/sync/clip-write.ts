@@ -224,12 +224,12 @@ export function createClipWrite(context: SyncContext, reservations: Reservations
     const metadata = 'storageEncrypted' in placed ? { ...clip.metadata, storageEncrypted: true } : clip.metadata
     const fields = sealClip(context, uid, clipFields(clip, { clipId, contentEventAt, content, storagePath, metadata }))
     // Devices that have the content in Recently Deleted bring it back with this one.
-    const isBack = !found || isRevived
+    const back = { deletedAt: null, restoredAt: Date.now() }
     await mergeClipboardDoc(
       documents,
       uid,
       clipId,
-      isBack ? { ...fields, restoredAt: Date.now() } : fields,
+      !found || isRevived ? { ...fields, ...back } : fields,
       isNewCopy ? increment(1) : undefined,
     )
     if (isRestored) removePendingRestores(uid, [given.id])

@@ -185,14 +185,27 @@ export function createCloudDeletion(context: SyncContext): CloudDeletion {
     }
   }
 
-  /** The user wants the clips back before their deletion has reached the cloud: it must not come after them. */
-  async function forgetDeletions(userId: string, isMeant: (clip: PendingDelete) => boolean): Promise<void> {
+  /**
+   * The user wants clips back before their deletion has reached the cloud: it must not come after them. It waits again
+   * when they cannot be restored.
+   */
+  async function withoutDeletions<Answer>(
+    userId: string,
+    isMeant: (clip: PendingDelete) => boolean,
+    restore: () => Promise<Answer>,
+  ): Promise<Answer> {
     const meant = getPendingDeletes(userId).filter(isMeant)
     removePendingDeletes(
       userId,
       meant.map(({ id }) => id),
     )
     await Promise.allSettled(meant.map(({ hash }) => underWay.get(hash)))
+    try {
+      return await restore()
+    } catch (error) {
+      if (!(error instanceof ClipUnavailableError)) addPendingDeletes(userId, meant)
+      throw error
+    }
   }
 
   async function listRecentlyDeleted(max = LIST_MAX): Promise<RecentlyDeletedItem[]> {
@@ -211,9 +224,14 @@ export function createCloudDeletion(context: SyncContext): CloudDeletion {
   }
 
   async function restoreDeletedItem(clipId: string): Promise<void> {
-    const { userId, documents, clips } = signedIn('Sign in to restore deleted clips.')
+    const { userId } = signedIn('Sign in to restore deleted clips.')
     const hash = library.getHashForId(clipId)
-    await forgetDeletions(userId, (clip) => clip.id === clipId || clip.hash === hash)
+    const isMeant = (clip: PendingDelete) => clip.id === clipId || clip.hash === hash
+    return withoutDeletions(userId, isMeant, () => restoreOne(clipId, hash))
+  }
+
+  async function restoreOne(clipId: string, hash: string | null): Promise<void> {
+    const { userId, documents, clips } = signedIn('Sign in to restore deleted clips.')
     const found = await documentsOf(documents, userId, clipId, hash)
     const clip = found.find(holdsClip)
     if (!clip) throw new ClipUnavailableError()
@@ -226,9 +244,8 @@ export function createCloudDeletion(context: SyncContext): CloudDeletion {
     if (restored) context.callbacks().remoteItem(restored)
   }
 
-  async function restoreAllDeleted(): Promise<{ restored: number; failed: number }> {
+  async function restoreAll(): Promise<{ restored: number; failed: number }> {
     const { userId, documents } = signedIn('Sign in to restore deleted clips.')
-    await forgetDeletions(userId, () => true)
     // Their places in the history stay: `updatedAt` is not touched.
     const fields = { deletedAt: null, restoredAt: Date.now(), syncedAt: SERVER_TIME }
     let restored = 0
@@ -306,7 +323,8 @@ export function createCloudDeletion(context: SyncContext): CloudDeletion {
     rememberOwnClear: (at) => void ownClears.add(at),
     listRecentlyDeleted,
     restoreDeletedItem,
-    restoreAllDeleted,
+    restoreAllDeleted: async () =>
+      withoutDeletions(signedIn('Sign in to restore deleted clips.').userId, () => true, restoreAll),
     pushRestored,
     deleteStorageForClip,
 

@@ -183,9 +183,15 @@ function reviveNewest(
 
 export const restoreDeletedByHash = (store: Store, hash: string, id = '') => reviveNewest(store, nameOf(hash, id))
 
-/** Another device used the content after it was deleted here; an older echo leaves the bin alone. */
-export const reviveTrashedByHash = (store: Store, hash: string, remoteUpdatedAt: number, id = '') =>
-  Number.isFinite(remoteUpdatedAt) ? reviveNewest(store, nameOf(hash, id), 'deleted_at < ?', remoteUpdatedAt) : []
+/** Another device used the content after it was last deleted here; an older echo leaves the bin alone. */
+export function reviveTrashedByHash(store: Store, hash: string, remoteUpdatedAt: number, id = ''): string[] {
+  const [column, name] = nameOf(hash, id)
+  const last = store.get<{ at: number | null }>(
+    `SELECT max(deleted_at) AS at FROM clipboard_items WHERE ${column} = ?`,
+    name,
+  )
+  return (last?.at ?? Infinity) < remoteUpdatedAt ? reviveNewest(store, [column, name]) : []
+}
 
 /** Another device keeps the content on purpose: then it must not be purged from the bin here. */
 export const reviveTrashedForKeep = (store: Store, hash: string, id = '') =>
