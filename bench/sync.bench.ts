@@ -1,5 +1,5 @@
 import { fork, type ChildProcess } from 'node:child_process'
-import { mkdtempSync, rmSync } from 'node:fs'
+import { cpSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { monitorEventLoopDelay } from 'node:perf_hooks'
@@ -26,6 +26,11 @@ const HISTORY = 100_000
 const FIRST_DOWNLOAD = 10_000
 const DAY = 200
 const COPIES = 30
+/** Longer than a copy waits for what is found out about it. */
+const BETWEEN_COPIES_MS = 2500
+const SETTLING_MS = 5000
+/** Of every account. */
+const PASSWORD = 'correct horse'
 
 /** A process that carries out one request after another, and tells of what happens meanwhile. */
 class Helper {
@@ -35,7 +40,10 @@ class Helper {
   #asked = 0
 
   constructor(role: string, env: Record<string, string> = {}) {
-    this.#process = fork(HERE, [role], { env: { ...process.env, ...env }, stdio: ['ignore', 'ignore', 'inherit', 'ipc'] })
+    this.#process = fork(HERE, [role], {
+      env: { ...process.env, ...env },
+      stdio: ['ignore', 'ignore', 'inherit', 'ipc'],
+    })
     this.#process.on('message', (message: { id?: number; answer?: unknown; error?: string; name?: string }) => {
       if (message.name) this.#events.push({ name: message.name, value: message.answer })
       else if (message.error) this.#answers.get(message.id!)?.reject(new Error(message.error))
@@ -95,24 +103,38 @@ async function serveCloud(): Promise<void> {
   serve({
     address: () => cloud.address,
     account(email: string) {
-      const { localId } = cloud.accounts.answer('signUp', { email, password: module.PASSWORD })
+      const { localId } = cloud.accounts.answer('signUp', { email, password: PASSWORD })
       // Without encryption: the history below is not sealed.
       cloud.put(`users/${localId as string}/e2e/disabled`, { at: 1 })
       return localId
     },
-    /** Clips of another device, the last one now; `round` makes them others than those of before. */
-    fill(uid: string, count: number, round: number) {
+    /** Clips of another device, the last one now; `round` makes them others than those of before. Returns how many differ. */
+    fill(uid: string, count: number, round: number, isRecent = false) {
       const now = Date.now()
+      const contents = new Set<string>()
       let place = 0
       for (const clip of writtenClips(count, now)) {
         const { type = 'text', metadata: { imagePath: _there, ...metadata } = {}, createdAt: at } = clip
         const content = type === 'image' || type === 'file' ? '' : `${clip.content} ${round}`
         const hash = computeClipHash(type, content || `${type} ${place} ${round}`)
+        if (contents.has(hash)) continue
+        contents.add(hash)
         const id = `${round}-${place++}`
+        const syncedAt = new Date(isRecent ? now : at!)
         const times = { createdAt: at, updatedAt: at, contentEventAt: at, deletedAt: null }
         const flags = { copyCount: 1, isPinned: false, isFavorite: false, deviceId: 'phone', enc: null }
-        cloud.put(`users/${uid}/clipboard/${id}`, { ...clip, ...times, ...flags, id, hash, content, metadata })
+        cloud.put(`users/${uid}/clipboard/${id}`, {
+          ...clip,
+          ...times,
+          ...flags,
+          id,
+          hash,
+          content,
+          metadata,
+          syncedAt,
+        })
       }
+      return contents.size
     },
     operations() {
       const made = operations
@@ -134,7 +156,9 @@ async function serveDevice(): Promise<void> {
   configureMonitor(monitor, getSettings())
   monitor.start()
   const { clipboard } = desktop
-  clipboard.on('changed', () => process.send!({ name: 'clipboard', answer: { text: clipboard.now.text, at: Date.now() } }))
+  clipboard.on('changed', () =>
+    process.send!({ name: 'clipboard', answer: { text: clipboard.now.text, at: Date.now() } }),
+  )
   const delay = monitorEventLoopDelay({ resolution: 1 })
   const clips = () => library.getStats().totalItems
 
@@ -148,6 +172,7 @@ async function serveDevice(): Promise<void> {
       await syncEngine.signIn(email, password)
       while (!syncEngine.getState().enabled) await wait(5)
     },
+    goOn: () => syncEngine.enable(),
     copy(text: string) {
       clipboard.copy({ text })
       return Date.now()
@@ -169,6 +194,9 @@ async function serveDevice(): Promise<void> {
 
 const median = (values: number[]) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)]!
 
+const countEach = (entries: readonly string[]) =>
+  [...new Set(entries)].map((entry) => `${entries.filter((one) => one === entry).length} ${entry}`).join(', ')
+
 export default async function measureSync(): Promise<Figure[]> {
   const folder = mkdtempSync(join(tmpdir(), 'vellumate-sync-'))
   const helpers: Helper[] = []
@@ -181,26 +209,65 @@ export default async function measureSync(): Promise<Figure[]> {
     const cloud = start('cloud')
     const VELLUMATE_CLOUD_STAND_IN = await cloud.ask<string>('address')
     const device = (name: string) => start('device', { VELLUMATE_CLOUD_STAND_IN, XDG_CONFIG_HOME: join(folder, name) })
-    const figures: Figure[] = []
+    const uid = await cloud.ask<string>('account', 'ann@example.com')
+    const size = await cloud.ask<number>('fill', uid, HISTORY, 1)
+    process.env.XDG_CONFIG_HOME = join(folder, 'one')
+    fillLibrary(HISTORY)
+    cpSync(join(folder, 'one'), join(folder, 'two'), { recursive: true })
+    const [one, two] = [device('one'), device('two')]
+    for (const each of [one, two]) {
+      await each.ask('markSynced', uid)
+      await each.ask('signIn', 'ann@example.com', PASSWORD)
+    }
+    await wait(SETTLING_MS)
+
+    const waits: number[] = []
+    for (let i = 0; i < COPIES; i++) {
+      if (i === COPIES - 1) await cloud.ask('operations')
+      const copiedAt = await one.ask<number>('copy', `copy ${i}`)
+      const { at } = await two.heard<{ text: string; at: number }>('clipboard', ({ text }) => text === `copy ${i}`)
+      waits.push(at - copiedAt)
+      await wait(BETWEEN_COPIES_MS)
+    }
+    const operations = await cloud.ask<string[]>('operations')
+    const idle = await two.ask<number>('processorShare', 10)
+
+    const before = await two.ask<number>('clips')
+    two.end()
+    const changes = await cloud.ask<number>('fill', uid, DAY, 2, true)
+    const again = device('two')
+    await again.ask('clips')
+    const back = performance.now()
+    await again.ask('goOn')
+    await again.ask('untilClips', before + changes)
+    const caughtUp = (performance.now() - back) / 1000
+    one.end()
+    again.end()
 
     const other = await cloud.ask<string>('account', 'new@example.com')
-    await cloud.ask('fill', other, FIRST_DOWNLOAD, 1)
-    const fresh = device('fresh')
+    const count = await cloud.ask<number>('fill', other, FIRST_DOWNLOAD, 3)
+    const fresh = device('three')
     await fresh.ask('clips')
     await fresh.ask('watchDelay')
     const signedInAt = performance.now()
-    await fresh.ask('signIn', 'new@example.com', 'correct horse')
-    await fresh.ask('untilClips', FIRST_DOWNLOAD)
-    figures.push(
+    await fresh.ask('signIn', 'new@example.com', PASSWORD)
+    await fresh.ask('untilClips', count)
+    const downloaded = (performance.now() - signedInAt) / 1000
+
+    const thousands = (value: number) => value.toLocaleString('en')
+    const figures: Figure[] = [
       {
-        name: `first download of ${FIRST_DOWNLOAD.toLocaleString('en')} clips`,
-        value: (performance.now() - signedInAt) / 1000,
-        unit: 's',
-        aim: 60,
+        name: "from a copy on one device to the other's clipboard",
+        value: median(waits),
+        unit: 'ms',
+        aim: 300,
+        note: `${thousands(size)} clips; the cloud was asked: ${countEach(operations)}`,
       },
+      { name: 'processor time of a program that listens', value: idle, unit: '%', aim: 0.5 },
+      { name: `catching up with ${changes} changes`, value: caughtUp, unit: 's', aim: 3 },
+      { name: `first download of ${thousands(count)} clips`, value: downloaded, unit: 's', aim: 60 },
       { name: '  the longest wait beside it', value: await fresh.ask('longestDelay'), unit: 'ms', aim: 30 },
-    )
-    fresh.end()
+    ]
     return figures
   } finally {
     for (const helper of helpers) helper.end()

@@ -28,6 +28,9 @@ await build({
   packages: 'external',
   logLevel: 'warning',
 })
+// Threads are loaded from beside the program.
+for (const name of ['database-worker.js', 'embedding-worker.js'])
+  copyFileSync(join(root, 'build', name), join(outdir, name))
 
 // The library looks for its thread beside the program.
 for (const name of ['database-worker.cjs', 'packed-files.cjs'])

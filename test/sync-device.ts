@@ -49,6 +49,7 @@ export function syncDevice(cloud: MemoryCloud, givenHome?: string) {
     blockedWritesUntil: 0,
     handoff: { publishHandoff: vi.fn(async () => {}) },
     historyUpload: { isCatchUpOwed: () => false },
+    deletion: { whenDeleted: async () => {} },
   }
 
   return {

@@ -11,6 +11,8 @@ export interface ClipProgress extends ClipDownloadProgress {
 export interface CaptureCallbacks {
   /** A copy was stored; again, with `sourceKnown`, when its source application has been added. */
   onCapture(clip: ClipboardItem, sourceKnown?: boolean): void
+  /** Nothing tells where a copy came from: there is no more to wait for. */
+  onSourceUnknown(id: string): void
   /** The clipboard holds the newest clip since before the program started. */
   onStillThere(id: string): void
   /** Something was found out about a stored clip. */

@@ -155,7 +155,11 @@ async function findSource(context: EnrichmentContext, capture: StoredCapture): P
   const { appName, appIcon, appPath, bundleId, sourceUrl, windowTitle } = source
   const provenance = isText(clip) && detectProvenance(getPlainText(clip), appName, Date.now(), windowTitle)
   await nextTurn()
-  if ((!appName && !appIcon && !sourceUrl) || !isPresent(context, id)) return false
+  if (!isPresent(context, id)) return false
+  if (!appName && !appIcon && !sourceUrl) {
+    context.tell('onSourceUnknown', id)
+    return false
+  }
   if (!capture.isKept && shouldIgnoreCopy(context.settings.ignore, source, clip, formats))
     return withdraw(context, capture)
 

@@ -119,6 +119,8 @@ export class ClipboardMonitor {
 
   setOnDiskFull = (callback: CaptureCallbacks['onDiskFull']) => void (this.#callbacks.onDiskFull = callback)
   setOnCapture = (callback: CaptureCallbacks['onCapture']) => void (this.#callbacks.onCapture = callback)
+  setOnSourceUnknown = (callback: CaptureCallbacks['onSourceUnknown']) =>
+    void (this.#callbacks.onSourceUnknown = callback)
   setOnStillThere = (callback: CaptureCallbacks['onStillThere']) => void (this.#callbacks.onStillThere = callback)
   setOnItemUpdate = (callback: CaptureCallbacks['onItemUpdate']) => void (this.#callbacks.onItemUpdate = callback)
   setOnCaptureStart = (callback: CaptureCallbacks['onCaptureStart']) => void (this.#callbacks.onCaptureStart = callback)

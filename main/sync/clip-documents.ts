@@ -81,5 +81,4 @@ export const mergeClipboardDoc = (
   clipId: string,
   fields: CloudFields,
   copyCount?: unknown,
-): Promise<void> =>
-  documents.merge(`${clipsOf(userId)}/${clipId}`, { ...fields, copyCount, syncedAt: SERVER_TIME })
+): Promise<void> => documents.merge(`${clipsOf(userId)}/${clipId}`, { ...fields, copyCount, syncedAt: SERVER_TIME })

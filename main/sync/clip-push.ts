@@ -8,14 +8,16 @@ import type { SyncState } from '../../packages/shared/sync-records.ts'
 import { track } from '../core/analytics.ts'
 import { getDeviceId, getDeviceName } from '../core/device-identity.ts'
 import { addPendingPush, getPendingPushes, removePendingPush } from '../core/pending-operations.ts'
+import { getSettings } from '../core/settings-store.ts'
 import { catchUpSince, setCatchUpWatermark } from '../core/sync-progress.ts'
 import { isBlockedWriteError } from '../crypto/blocked-writes.ts'
 import { encryptString, normalizeE2eeKeyId } from '../crypto/envelopes.ts'
 import { isRecoveryCodeClip } from '../library/clips/recovery-clip.ts'
 import { clipFields, clipsOf, keyFor, sealClip } from './clip-documents.ts'
-import { createClipWrite, createReservations } from './clip-write.ts'
+import { createClipWrite } from './clip-write.ts'
 import { repairInflatedCloudTimestamps } from './cloud-timeline-repair.ts'
 import { SERVER_TIME, type CloudDocuments } from './cloud/cloud.ts'
+import { createReservations } from './reservations.ts'
 import { runningSync, type ClipPush, type SyncContext } from './sync-context.ts'
 import { isTransientNetworkError, StorageSkippedError } from './sync-errors.ts'
 import { waitingAccount } from './waiting-account.ts'
@@ -67,6 +69,8 @@ export function createClipPush(context: SyncContext): ClipPush {
 
   /** A write asked for while another one of the clip runs follows it, with the clip as it is by then. */
   async function writeItemToCloud(clip: ClipboardItem, allowHandoff = false): Promise<void> {
+    // Deleted and copied again at once: the copy has to arrive last.
+    await context.deletion.whenDeleted(clip.hash)
     for (let next = clip; ;) {
       const running = inflightWrites.get(clip.id)
       if (!running) return runAlone(clip.id, cloudWriteSignature(next), () => writeItemToCloudNow(next, allowHandoff))
@@ -227,6 +231,12 @@ export function createClipPush(context: SyncContext): ClipPush {
     whenWritten,
     pushItem,
     patchItemMetadata,
-    repairInflatedCloudTimestamps: () => repairInflatedCloudTimestamps(context),
+    async repairInflatedCloudTimestamps() {
+      if (!getSettings().cloudSyncEnabled) return 0
+      if (!runningSync(context)) await context.engine.enable()
+      // Otherwise it would count as done.
+      if (!runningSync(context)) throw new Error('Sync has not started yet.')
+      return repairInflatedCloudTimestamps(context)
+    },
   }
 }

@@ -17,14 +17,13 @@ import {
   needsKey,
   sealClip,
 } from './clip-documents.ts'
-import { increment, type Cloud, type CloudDocuments } from './cloud/cloud.ts'
+import { increment, type Cloud } from './cloud/cloud.ts'
+import type { Reservations } from './reservations.ts'
 import type { SyncContext } from './sync-context.ts'
 import { isTransientNetworkError, StorageSkippedError, toStorageRetryableError } from './sync-errors.ts'
 
 /** A document of the cloud holds a mebibyte; this much of it is left to the content. */
 const FIRESTORE_INLINE_LIMIT = 800_000
-/** So many contents' cloud ids are remembered: they never change once they are fixed. */
-const KNOWN_IDS = 5000
 
 /** What a write means to the account. */
 export interface WriteJudgement {
@@ -67,43 +66,6 @@ export function humanSize(bytes: number): string {
   for (; bytes >= 1024 && unit < units.length - 1; unit++) bytes /= 1024
   return `${bytes >= 10 || unit === 0 ? Math.round(bytes) : bytes.toFixed(1)} ${units[unit]}`
 }
-
-/** The cloud ids of contents: the device that writes one first fixes its id for all. */
-export function createReservations() {
-  const known = new Map<string, string>()
-
-  function remember(path: string, clipId: string): string {
-    if (known.size >= KNOWN_IDS) known.delete(known.keys().next().value!)
-    known.set(path, clipId)
-    return clipId
-  }
-  const pathOf = (userId: string, hash: string) => `users/${userId}/clip_hashes/${hash}`
-  const idIn = (fields: Record<string, unknown> | undefined) =>
-    typeof fields?.clipId === 'string' && fields.clipId ? fields.clipId : null
-
-  return {
-    /** Null when no device has written the content yet. */
-    async find(documents: CloudDocuments, userId: string, hash: string): Promise<string | null> {
-      const path = pathOf(userId, hash)
-      const clipId = known.get(path) ?? idIn((await documents.read(path))?.fields)
-      return clipId && remember(path, clipId)
-    },
-    /** The id to write under: the proposed one, or that of the device that was faster. */
-    async reserve(documents: CloudDocuments, userId: string, hash: string, proposed: string): Promise<string> {
-      const path = pathOf(userId, hash)
-      const clipId =
-        known.get(path) ??
-        (await documents.transaction(async (transaction) => {
-          const taken = idIn((await transaction.read(path))?.fields)
-          if (!taken) transaction.write({ kind: 'merge', path, fields: { clipId: proposed, createdAt: Date.now() } })
-          return taken ?? proposed
-        }))
-      return remember(path, clipId)
-    },
-  }
-}
-
-export type Reservations = ReturnType<typeof createReservations>
 
 /** Writing one clip to the account whole: the same content of all devices ends in one document. */
 export function createClipWrite(context: SyncContext, reservations: Reservations) {
@@ -223,13 +185,13 @@ export function createClipWrite(context: SyncContext, reservations: Reservations
     const { content, storagePath } = placed
     const metadata = 'storageEncrypted' in placed ? { ...clip.metadata, storageEncrypted: true } : clip.metadata
     const fields = sealClip(context, uid, clipFields(clip, { clipId, contentEventAt, content, storagePath, metadata }))
-    // Devices that have the content in Recently Deleted bring it back with this one.
+    // Devices that have the content in Recently Deleted, or are about to delete it, keep it with this one.
     const back = { deletedAt: null, restoredAt: Date.now() }
     await mergeClipboardDoc(
       documents,
       uid,
       clipId,
-      !found || isRevived ? { ...fields, ...back } : fields,
+      isNewCopy || isRevived ? { ...fields, ...back } : fields,
       isNewCopy ? increment(1) : undefined,
     )
     if (isRestored) removePendingRestores(uid, [given.id])

@@ -17,6 +17,7 @@ function startDevice() {
   const storeCloudClip = vi.fn((document: object) => library.upsertItem({ ...document, remote: true }))
   Object.assign(context, { push, pull: { storeCloudClip }, pending: { flushPendingOps: vi.fn() } })
   const deletion = createCloudDeletion(context)
+  Object.assign(context, { deletion })
   return {
     ...base,
     deletion,

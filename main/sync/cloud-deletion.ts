@@ -23,6 +23,7 @@ import {
   type CloudQuery,
   type CloudWrite,
 } from './cloud/cloud.ts'
+import { createReservations } from './reservations.ts'
 import { runningSync, type CloudDeletion, type SyncContext } from './sync-context.ts'
 import { isConnectionLoss, shownText } from './sync-errors.ts'
 import { waitingAccount } from './waiting-account.ts'
@@ -76,6 +77,7 @@ async function* deletedPages(documents: CloudDocuments, userId: string): AsyncGe
  */
 export function createCloudDeletion(context: SyncContext): CloudDeletion {
   const { library, session, published } = context
+  const reservations = createReservations()
   const objectRequests = new Limiter(OBJECT_REQUESTS)
   const ownTombstones = new Set<string>()
   const ownClears = new Set<number>()
@@ -118,7 +120,11 @@ export function createCloudDeletion(context: SyncContext): CloudDeletion {
         ids.map((clipId) => ({ kind: 'merge', path: `${clipsOf(userId)}/${clipId}`, fields: tombstone })),
       )
     // The other devices learn of it also when the cloud never had the clip.
-    else await documents.merge(`${clipsOf(userId)}/${id}`, { id, hash, deviceId: getDeviceId(), ...tombstone })
+    else {
+      const clipId = await reservations.reserve(documents, userId, hash, id)
+      const fields = { id: clipId, hash, deviceId: getDeviceId(), ...tombstone }
+      await documents.merge(`${clipsOf(userId)}/${clipId}`, fields)
+    }
   }
 
   /** Returns whether the deletion is done with; otherwise it stays in the queue. Rejects where no other would fare better. */
@@ -237,7 +243,13 @@ export function createCloudDeletion(context: SyncContext): CloudDeletion {
     if (!clip) throw new ClipUnavailableError()
     const now = Date.now()
     const fields = { deletedAt: null, updatedAt: now, restoredAt: now, syncedAt: SERVER_TIME }
-    await documents.writeAll(found.map(({ id }) => ({ kind: 'merge', path: `${clips}/${id}`, fields })))
+    await documents.writeAll(
+      found.map((one) => {
+        const path = `${clips}/${one.id}`
+        // What only tells of the deletion would delete the clip again on a device that fetches everything.
+        return holdsClip(one) ? { kind: 'merge', path, fields } : { kind: 'delete', path }
+      }),
+    )
     if (clip.hash && !isLookAlikeKey(clip.hash)) library.restoreDeletedByHash(clip.hash)
     // The pull passes over what this device itself has written.
     const restored = await context.pull.storeCloudClip(clip, { updatedAt: now })
@@ -251,14 +263,18 @@ export function createCloudDeletion(context: SyncContext): CloudDeletion {
     let restored = 0
     let failed = 0
     restoredThere.clear()
+    const marks: CloudDocument[] = []
     for await (const page of deletedPages(documents, userId)) {
       const clips = page.filter((document) => holdsClip(readClipDocument(document)))
       const writes = clips.map(({ path }): CloudWrite => ({ kind: 'update', path, fields }))
       const refused = await writeWhatIsAllowed(documents, writes, 'restore-all batch')
       for (const clip of clips) restoredThere.add(clip.fields.hash)
+      marks.push(...page.filter((document) => !clips.includes(document)))
       restored += writes.length - refused.length
       failed += refused.length
     }
+    const settled = marks.filter(({ fields: mark }) => restoredThere.has(mark.hash))
+    await documents.writeAll(settled.map(({ path }) => ({ kind: 'delete', path })))
     return { restored, failed }
   }
 
@@ -319,6 +335,7 @@ export function createCloudDeletion(context: SyncContext): CloudDeletion {
       const userId = waitingAccount(context)
       return userId !== null && getPendingDeletes(userId).some((clip) => clip.hash === hash)
     },
+    whenDeleted: async (hash) => underWay.get(hash)?.catch(() => {}),
     isOwnTombstone: (hash, deletedAt) => ownClears.has(deletedAt) || ownTombstones.has(`${hash} ${deletedAt}`),
     rememberOwnClear: (at) => void ownClears.add(at),
     listRecentlyDeleted,

@@ -87,6 +87,8 @@ export interface CloudDeletion extends Pick<
   deleteItemFromCloud(userId: string, clip: PendingDelete): Promise<void>
   /** Carries out the deletions that wait for the cloud; rejects when it cannot be reached or refuses all of them. */
   flushDeletes(userId: string): Promise<void>
+  /** Resolves when no deletion of the content is on its way to the cloud; never rejects. */
+  whenDeleted(hash: string): Promise<void>
   deleteStorageForClip(userId: string, clipId: string): Promise<void>
   /** Whether the user deleted the content here and the cloud has yet to hear of it. */
   isDeleting(hash: string): boolean

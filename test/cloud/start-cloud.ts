@@ -37,7 +37,7 @@ export interface StandInCloud extends Wire {
   answerInstead: (url: URL, method: string) => Answer | null
   /** What a document holds, as plain values; times as milliseconds. */
   fields(path: string): Record<string, unknown> | undefined
-  /** Puts a document there as if a client had just written it; `syncedAt` is the time. */
+  /** Puts a document there as a client would, now or at the date in `syncedAt`. */
   put(path: string, fields: Record<string, unknown>): void
   /** A way to the same cloud with a network of its own, to cut off one engine. */
   openWire(): Promise<Wire>
@@ -148,9 +148,9 @@ export async function startCloud({ port = 0, documentPort }: CloudOptions = {}):
       return document && plainFields(document.fields)
     },
     put(path, fields) {
-      const update = { name: ROOT + path, fields: storedFields(fields) }
-      const updateTransforms = [{ fieldPath: 'syncedAt', setToServerValue: 'REQUEST_TIME' as const }]
-      documents.commit([{ update, updateTransforms }])
+      const { syncedAt = new Date(), ...others } = fields
+      const update = { name: ROOT + path, fields: storedFields({ ...others, syncedAt }) }
+      documents.commit([{ update, updateTransforms: [] }])
     },
     openWire: () => openOne(),
     async client(email, { wire: own = wire, password = PASSWORD } = {}) {
@@ -185,8 +185,14 @@ function stored(value: unknown): Value {
   if (value === null) return { nullValue: 0 }
   if (typeof value === 'boolean') return { booleanValue: value }
   if (typeof value === 'number') return Number.isInteger(value) ? { integerValue: `${value}` } : { doubleValue: value }
+  if (value instanceof Date)
+    return {
+      timestampValue: { seconds: `${Math.floor(value.getTime() / 1000)}`, nanos: (value.getTime() % 1000) * 1e6 },
+    }
   if (Array.isArray(value)) return { arrayValue: { values: value.map(stored) } }
-  return typeof value === 'object' ? { mapValue: { fields: storedFields(value) } } : { stringValue: `${value as string}` }
+  return typeof value === 'object'
+    ? { mapValue: { fields: storedFields(value) } }
+    : { stringValue: `${value as string}` }
 }
 
 function plain(value: Value): unknown {

@@ -40,4 +40,9 @@ it('keeps a new copy on the device until its source is known, and for good when 
   pushes.scheduleSyncPush(clip('source known'))
   vi.advanceTimersByTime(200)
   expect(pushItem).toHaveBeenCalledTimes(1)
+
+  pushes.scheduleSyncPush(clip('new'), { handoff: true, wait: SOURCE_WAIT_MS })
+  pushes.release('a') // Nothing tells the source.
+  vi.advanceTimersByTime(200)
+  expect(pushItem).toHaveBeenCalledTimes(2)
 })

@@ -44,6 +44,12 @@ export class CloudPushSchedule {
     this.scheduleSyncPush(item, { wait: Math.max(PUSH_DELAY_MS, left) })
   }
 
+  /** Where the clip came from will not become known. */
+  release(id: string): void {
+    const item = this.#pending.has(id) && this.deps.library.getItem(id)
+    if (item) this.scheduleSyncPush(item)
+  }
+
   /** The clip was withdrawn before it left the device. */
   forget(id: string): void {
     clearTimeout(this.#pending.get(id)?.timer)

@@ -110,6 +110,7 @@ function wireMonitor(services: CoreServices, pushes: CloudPushSchedule): void {
   }
   const log = createCaptureLog()
   monitor.setOnCapture(createCaptureHandler(services, pushes, log))
+  monitor.setOnSourceUnknown((id) => pushes.release(id))
   monitor.setOnStillThere((id) => currentClip.setCurrentClipboardId(id))
   monitor.setOnDiskFull(() =>
     desktop.dialogs.notify({
