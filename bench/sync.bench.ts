@@ -14,6 +14,7 @@ import { configureMonitor } from '../main/services/settings-effects.ts'
 import { createServices } from '../main/shell/start/create-services.ts'
 import { wireEvents } from '../main/shell/start/event-wiring.ts'
 import { createMemoryDesktop } from '../platform/memory/memory-desktop.ts'
+import type { StandInCloud } from '../test/cloud/start-cloud.ts'
 import type { Figure } from './figure.ts'
 import { fillLibrary, writtenClips } from './written-library.ts'
 
@@ -88,7 +89,7 @@ function serve(requests: Requests): void {
 /** The cloud, with a history that no client has to upload first. */
 async function serveCloud(): Promise<void> {
   const { runnerImport } = await import('vite')
-  const { module } = await runnerImport<typeof import('../test/cloud/start-cloud.ts')>(
+  const { module } = await runnerImport<{ startCloud(): Promise<StandInCloud> }>(
     join(process.cwd(), 'test/cloud/start-cloud.ts'),
     { root: process.cwd(), configFile: false },
   )

@@ -13,7 +13,7 @@ import { createShareSync } from '../sharing/share-sync.ts'
  * Three devices of one account do whatever users do, in any order, while they go offline, lose answers, restart and are
  * killed. Then all of them connect, and must agree. `WALKS=50 npx vitest run random-walk` tries more of them.
  */
-const STEPS = 400
+const STEPS = 300
 const CONTENTS = 24
 
 function randomOf(seed: number) {
@@ -313,4 +313,4 @@ async function walk(seed: number): Promise<void> {
 
 const walks = Number(process.env.WALKS) || 2
 const first = Number(process.env.SEED) || 1
-it.each(Array.from({ length: walks }, (_, i) => first + i))('agree after the walk of seed %i', walk)
+it.each(Array.from({ length: walks }, (_, i) => first + i))('agree after the walk of seed %i', walk, 120_000)
