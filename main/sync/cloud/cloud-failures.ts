@@ -12,6 +12,8 @@ const TEXTS: Record<string, string> = {
   'account-exists-with-different-credential': 'An account already uses that email. Sign in the way you did before.',
   'weak-password': 'Use a password with at least 6 characters.',
   'invalid-email': 'Check the email address.',
+  unauthorized: 'The cloud refused this file.',
+  'quota-exceeded': 'There is no space left in the cloud.',
   'network-request-failed': "You're offline. Check your connection and try again.",
   'too-many-requests': 'Too many tries. Wait a minute, then try again.',
   'requires-recent-login': 'For your security, sign out and back in, then try again.',

@@ -252,6 +252,19 @@ it('says that the disk is full, and fetches the file once there is space', async
   expect((await b.fetch(id)).flatMap(contents)).toEqual([['film.mp4', 'film.mp4']])
 })
 
+it('forgets the transfers of clips that are gone', async () => {
+  const [a, b] = [await device(), await device()]
+  const id = await a.copyFiles(source('film.mp4'))
+  await b.fetch(id)
+  const jobs = () => readFileSync(join(b.home, 'Vellumate/vellumate-transfers/jobs.json'), 'utf8')
+  const tidy = () => b.on(() => b.context.files.cleanupManagedAssets())
+  await tidy()
+  expect(jobs()).toContain(`${id}:`)
+  b.library.deleteItem(id)
+  await tidy()
+  expect(jobs()).toBe('{"version":1,"jobs":{}}')
+})
+
 it('shares one download among all who ask, and asks for the key first', async () => {
   const key = randomBytes(32)
   const [a, b] = [await device({ key }), await device({ key })]
