@@ -33,12 +33,18 @@ async function writeEntry(file: string, text: string): Promise<void> {
   await rename(`${file}.new`, file)
 }
 
-/** Shows the program among the others, and lets the system hand it its own links as launch arguments. */
-export async function offerLinks(): Promise<void> {
-  if (installedCommand()) return // The package has brought its entry.
+/**
+ * Shows the program among the others. A packaged one is also handed the system's links of its own, as launch arguments.
+ * Desktops lend keys only to programs that they know by such an entry.
+ */
+export async function offerProgram({ isPackaged }: { isPackaged: boolean }): Promise<void> {
   const share = process.env.XDG_DATA_HOME || join(appFolders().home, '.local/share')
-  const text = entryText([...launchCommand(), LINKS], 'Name=Vellumate', `MimeType=${SCHEME_TYPE};`)
-  await writeEntry(join(share, 'applications', ENTRY), text)
+  const file = join(share, 'applications', ENTRY)
+  // An installed package has brought its entry, and one of a run from the sources would go before it.
+  if (installedCommand()) return rm(file, { force: true })
+  const links = isPackaged ? [`MimeType=${SCHEME_TYPE};`] : []
+  await writeEntry(file, entryText([...launchCommand(), LINKS], 'Name=Vellumate', ...links))
+  if (!isPackaged) return
   const tool = spawn('xdg-mime', ['default', ENTRY, SCHEME_TYPE], { stdio: 'ignore' })
   tool.on('error', () => console.warn('[desktop] links open no Vellumate: xdg-utils is missing'))
 }

@@ -6,7 +6,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import type { App, AppEvents, AppInfo } from '../app.ts'
 import { Emitter } from '../events.ts'
 import { programFolder } from '../folders.ts'
-import { offerLinks } from './desktop-entry.ts'
+import { offerProgram } from './desktop-entry.ts'
 import { launchCommand } from './launch-command.ts'
 import { claimInstance, type Release } from './single-instance.ts'
 
@@ -62,8 +62,10 @@ export class LinuxApp extends Emitter<AppEvents> implements App {
   async lock(argv: readonly string[]): Promise<boolean> {
     await predecessorGone()
     this.#release = await claimInstance(argv, (theirs) => this.emit('second-launch', theirs))
-    if (this.#release && this.info.isPackaged)
-      offerLinks().catch((error: Error) => console.warn(`[desktop] links open no Vellumate: ${error.message}`))
+    if (this.#release && (this.info.isPackaged || process.env.WAYLAND_DISPLAY))
+      offerProgram(this.info).catch((error: Error) =>
+        console.warn(`[desktop] not among the programs: ${error.message}`),
+      )
     return this.#release !== undefined
   }
 
