@@ -77,10 +77,10 @@ export function syncingDevice(cloud: MemoryCloud, home?: string) {
   }
 }
 
-/** A clip as another device left it in the cloud. */
-export const putClip = (cloud: MemoryCloud, id: string, fields: CloudFields = {}) =>
-  cloud.apply([
-    {
+/** Clips as another device left them in the cloud, all at once. */
+export const putClips = (cloud: MemoryCloud, ids: readonly string[], fields: CloudFields = {}) =>
+  cloud.apply(
+    ids.map((id) => ({
       kind: 'merge',
       path: `users/ann/clipboard/${id}`,
       fields: {
@@ -96,8 +96,9 @@ export const putClip = (cloud: MemoryCloud, id: string, fields: CloudFields = {}
         syncedAt: SERVER_TIME,
         ...fields,
       },
-    },
-  ])
+    })),
+  )
+export const putClip = (cloud: MemoryCloud, id: string, fields: CloudFields = {}) => putClips(cloud, [id], fields)
 
 /** Other work of the machine can make a step of sync slow. */
 export const until = <Answer>(check: () => Answer) => vi.waitFor(check, { timeout: 15_000, interval: 10 })

@@ -1,8 +1,10 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { MemoryCloud } from '../../test/memory-cloud.ts'
-import { putClip, syncingDevice, until } from '../../test/syncing-device.ts'
+import { putClip, putClips, syncingDevice, until } from '../../test/syncing-device.ts'
 
 import { getDeviceId } from '../core/device-identity.ts'
+
+const numbered = (word: string, count: number) => Array.from({ length: count }, (_, at) => `${word}${at}`)
 
 let cloud: MemoryCloud
 let devices: ReturnType<typeof syncingDevice>[]
@@ -133,7 +135,7 @@ it('catches up with many changes page by page, goes on after a lost connection, 
   await a.enable()
   await until(() => expect(a.cursor()).not.toBeNull())
   a.on(a.disable)
-  for (let at = 0; at < 350; at++) putClip(cloud, `missed${at}`)
+  putClips(cloud, numbered('missed', 350))
   const watched = vi.spyOn(a.connection.documents, 'watchQuery')
   a.connection.isOffline = true
   await a.enable()
@@ -155,13 +157,12 @@ it('does not keep listening to all that came in a long run', async () => {
   await a.enable()
   const listens = () => watched.mock.calls.filter(([{ collection }]) => collection.endsWith('/clipboard')).length
   await until(() => expect(listens()).toBe(1))
-  for (let at = 0; at < 501; at++) putClip(cloud, `live${at}`)
-  await until(() => expect(a.texts()).toContain('live500'))
+  putClips(cloud, numbered('live', 501))
+  await until(() => expect(a.library.countActiveItems()).toBe(502))
   expect(listens()).toBe(1)
   vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 61_000)
   putClip(cloud, 'later')
   await until(() => expect(listens()).toBe(2))
   putClip(cloud, 'afterwards')
-  await until(() => expect(a.texts()).toContain('afterwards'))
-  expect(a.library.countActiveItems()).toBe(504)
+  await until(() => expect(a.library.countActiveItems()).toBe(504))
 })
