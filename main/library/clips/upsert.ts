@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import type { ClipboardItem, ClipType, ItemMetadata } from '../../../packages/shared/clip.ts'
+import { CLIP_TYPES, type ClipboardItem, type ItemMetadata } from '../../../packages/shared/clip.ts'
 import { repairedClipUpdatedAt } from '../../../packages/shared/clip-timeline.ts'
 import { normalizeCopyCount } from '../../../packages/shared/image-identity.ts'
 import { clipShelfRecency } from '../../../packages/shared/shelf-rules.ts'
@@ -33,7 +33,8 @@ export type UpsertInput = Partial<Omit<ClipboardItem, 'copyCount' | 'collectionI
 const timeOf = (value: unknown, now: number) => (isTime(value) ? value : now)
 
 function readInput(input: UpsertInput, now: number) {
-  const type = (textOf(input.type) || 'text') as ClipType
+  // A newer version may send kinds of clips that no page here can draw.
+  const type = CLIP_TYPES.find((known) => known === input.type) ?? 'text'
   const content = textOf(input.content)
   const remote = !!input.remote
   const metadata: ItemMetadata = { ...withoutWrongTimes(recordOf(input.metadata)) }

@@ -97,13 +97,17 @@ const ShelfCell = memo(function ShelfCell({ item, ...marks }: ShelfCellProps) {
   )
 })
 
+/** Nearly every light page has the same `dupKey`: pictures are the same only if their thumbnails are. */
+const looksOf = ({ metadata: { dupKey, thumbnail } }: ClipboardListItem): string | null =>
+  typeof dupKey === 'string' && dupKey !== '' ? `${dupKey} ${String(thumbnail)}` : null
+
 /** Pictures that stand on the loaded shelf more than once. */
 function findDuplicates(items: readonly ClipboardListItem[]): ReadonlySet<string> {
   const seen = new Set<string>()
   const twice = new Set<string>()
-  for (const { metadata } of items) {
-    const key = metadata.dupKey
-    if (typeof key !== 'string' || key === '') continue
+  for (const item of items) {
+    const key = looksOf(item)
+    if (key === null) continue
     if (seen.has(key)) twice.add(key)
     seen.add(key)
   }
@@ -160,7 +164,7 @@ function CardStrip({ onLoadMore, onLoadNewer, firstItemIndex, hasNewer }: Clipbo
       <ShelfCell
         item={item}
         isOnClipboard={item.id === currentId}
-        isDuplicate={typeof item.metadata.dupKey === 'string' && duplicates.has(item.metadata.dupKey)}
+        isDuplicate={duplicates.has(looksOf(item) ?? '')}
         quickPasteSlot={quickPaste && index < QUICK_PASTE_SLOT_COUNT ? index + 1 : undefined}
         onSelect={onSelect}
       />
