@@ -1,45 +1,22 @@
 import { readClipDocument, type CloudClipboardDocument } from '../../packages/shared/cloud-clip-document.ts'
 import { isLookAlikeKey } from '../../packages/shared/image-identity.ts'
 import type { RecentlyDeletedItem } from '../../packages/shared/search-filters.ts'
-import { clipContentEventAt } from '../../packages/shared/shelf-rules.ts'
 import { getDeviceId } from '../core/device-identity.ts'
 import { Limiter } from '../core/limiter.ts'
-import {
-  addPendingDeletes,
-  addPendingRestores,
-  getPendingDeletes,
-  removePendingDeletes,
-  removePendingRestores,
-  type PendingDelete,
-} from '../core/pending-operations.ts'
-import { isBlockedWriteError } from '../crypto/blocked-writes.ts'
+import { addPendingRestores, type PendingDelete } from '../core/pending-operations.ts'
 import { decryptCloudRow } from '../crypto/cloud-documents.ts'
 import { writeWhatIsAllowed } from './allowed-writes.ts'
-import { clipsOf, findClipDocuments, keyFor } from './clip-documents.ts'
-import {
-  SERVER_TIME,
-  type CloudDocument,
-  type CloudDocuments,
-  type CloudQuery,
-  type CloudWrite,
-} from './cloud/cloud.ts'
-import { createReservations } from './reservations.ts'
-import { runningSync, type CloudDeletion, type SyncContext } from './sync-context.ts'
-import { isConnectionLoss, shownText } from './sync-errors.ts'
+import { clipsOf, keyFor } from './clip-documents.ts'
+import { SERVER_TIME, type CloudDocument, type CloudDocuments, type CloudWrite } from './cloud/cloud.ts'
+import { deletedClips, deletedPages, documentsOf, holdsClip, isDeleted } from './deleted-documents.ts'
+import { createDeletionQueue } from './deletion-queue.ts'
+import type { CloudDeletion, SyncContext } from './sync-context.ts'
 import { waitingAccount } from './waiting-account.ts'
 
 const LIST_MAX = 300
-const PAGE = 300
-/** Clips that are deleted in the cloud side by side. */
-const DELETES_AT_ONCE = 25
 const PURGE_BATCH = 50
-/** A deletion this fresh is for every copy of the content, however another device's clock goes. */
-const JUST_NOW_MS = 5_000
 /** Storage lists and deletes one object a request. */
 const OBJECT_REQUESTS = 8
-
-/** The cloud tells of them again within seconds. */
-const OWN_TOMBSTONES = 5000
 
 class ClipUnavailableError extends Error {
   readonly code = 'clip-unavailable'
@@ -48,170 +25,21 @@ class ClipUnavailableError extends Error {
   }
 }
 
-const isDeleted = ({ deletedAt }: CloudClipboardDocument) => deletedAt !== null
-
-/** False for a document that only tells of the deletion of a clip that the cloud never had. */
-const holdsClip = ({ content, storagePath, preview, title, enc }: CloudClipboardDocument) =>
-  Boolean(content || storagePath || preview || title || enc?.content || enc?.preview)
-
-const deletedClips = (userId: string, limit: number): CloudQuery => ({
-  collection: clipsOf(userId),
-  where: [['deletedAt', '>', 0]],
-  orderBy: ['deletedAt', 'desc'],
-  limit,
-})
-
-/** Documents in Recently Deleted, the one deleted last first, some at a time: they can be a whole history. */
-async function* deletedPages(documents: CloudDocuments, userId: string): AsyncGenerator<CloudDocument[]> {
-  for (let startAfter: CloudDocument | undefined; ;) {
-    const page = await documents.query({ ...deletedClips(userId, PAGE), startAfter })
-    if (page.length > 0) yield page
-    if (page.length < PAGE) return
-    startAfter = page.at(-1)
-  }
-}
-
 /**
  * Recently Deleted of the account. The documents of a deleted clip stay, marked with the time, until the user or the
  * cloud erases them; every step acts on all documents of a content.
  */
 export function createCloudDeletion(context: SyncContext): CloudDeletion {
-  const { library, session, published } = context
-  const reservations = createReservations()
+  const { library, session } = context
+  const { withoutDeletions, deleteItems, ...queue } = createDeletionQueue(context)
   const objectRequests = new Limiter(OBJECT_REQUESTS)
-  const ownTombstones = new Set<string>()
-  const ownClears = new Set<number>()
   /** Contents of the documents that the last restore of the whole bin has brought back. */
   const restoredThere = new Set<unknown>()
-  const underWay = new Map<string, Promise<void>>()
-  let flush: Promise<void> | null = null
 
   function signedIn(refusal: string) {
     const { cloud, user } = session
     if (!cloud || !user) throw new Error(refusal)
     return { userId: user.uid, documents: cloud.documents, clips: clipsOf(user.uid) }
-  }
-
-  /** Different pictures of older versions share a look-alike key: it says nothing of other documents. */
-  async function documentsOf(documents: CloudDocuments, userId: string, clipId: string, hash?: string | null) {
-    const ofHash = async (wanted: string) =>
-      isLookAlikeKey(wanted) ? [] : findClipDocuments(documents, userId, wanted)
-    const known = hash ? await ofHash(hash) : []
-    if (known.length > 0) return known
-    const document = await documents.read(`${clipsOf(userId)}/${clipId}`)
-    if (!document) return []
-    const itself = readClipDocument(document)
-    const others = itself.hash && itself.hash !== hash ? await ofHash(itself.hash) : []
-    return others.length > 0 ? others : [itself]
-  }
-
-  async function deleteItemFromCloud(userId: string, { id, hash, at = Date.now() }: PendingDelete): Promise<void> {
-    const { documents } = signedIn('Sign in to manage deleted clips.')
-    const found = await documentsOf(documents, userId, id, hash)
-    const isJustDeleted = Date.now() - at < JUST_NOW_MS
-    const usedAt = ({ createdAt, contentEventAt, restoredAt }: CloudClipboardDocument) =>
-      Math.max(clipContentEventAt(createdAt, contentEventAt), restoredAt)
-    const ids = found.filter((clip) => !isDeleted(clip) && (isJustDeleted || usedAt(clip) <= at)).map((clip) => clip.id)
-    const tombstone = { deletedAt: at, updatedAt: at, syncedAt: SERVER_TIME }
-    if (ownTombstones.size >= OWN_TOMBSTONES) ownTombstones.delete(ownTombstones.keys().next().value!)
-    ownTombstones.add(`${hash} ${at}`)
-    if (found.length > 0)
-      await documents.writeAll(
-        ids.map((clipId) => ({ kind: 'merge', path: `${clipsOf(userId)}/${clipId}`, fields: tombstone })),
-      )
-    // The other devices learn of it also when the cloud never had the clip.
-    else {
-      const clipId = await reservations.reserve(documents, userId, hash, id)
-      const fields = { id: clipId, hash, deviceId: getDeviceId(), ...tombstone }
-      await documents.merge(`${clipsOf(userId)}/${clipId}`, fields)
-    }
-  }
-
-  /** Returns whether the deletion is done with; otherwise it stays in the queue. Rejects where no other would fare better. */
-  async function carryOut(userId: string, clip: PendingDelete): Promise<boolean> {
-    try {
-      await context.push.whenWritten(clip.id)
-      if (runningSync(context)?.userId !== userId) return false
-      // The content is still here in another clip, or again.
-      if (!library.hasItemWithHash(clip.hash)) await deleteItemFromCloud(userId, clip)
-      return true
-    } catch (error) {
-      if (isConnectionLoss(error) || isBlockedWriteError(error)) throw error
-      published.emitState({ status: 'error', error: shownText(error, 'Cloud delete failed') })
-      return true
-    }
-  }
-
-  async function workThroughQueue(userId: string): Promise<void> {
-    for (;;) {
-      const group = getPendingDeletes(userId).slice(0, DELETES_AT_ONCE)
-      if (group.length === 0) return
-      const done: string[] = []
-      const outcomes = await Promise.allSettled(
-        group.map((clip) => {
-          const step = carryOut(userId, clip).then((isDone) => void (isDone && done.push(clip.id)))
-          underWay.set(clip.hash, step)
-          return step.finally(() => underWay.delete(clip.hash))
-        }),
-      )
-      removePendingDeletes(userId, done)
-      const failed = outcomes.find((outcome) => outcome.status === 'rejected')
-      if (failed) throw failed.reason
-      if (done.length === 0) return
-    }
-  }
-
-  /** Brings the deletions to the cloud that wait for it, one run at a time. */
-  async function flushDeletes(userId: string): Promise<void> {
-    // What was queued while a run was ending is for the next one.
-    while (flush) await flush
-    if (getPendingDeletes(userId).length === 0) return
-    flush = workThroughQueue(userId).finally(() => (flush = null))
-    return flush
-  }
-
-  async function deleteItems(clips: readonly Pick<PendingDelete, 'id' | 'hash'>[]): Promise<void> {
-    const userId = waitingAccount(context)
-    if (!userId || clips.length === 0) return
-    const at = Date.now()
-    addPendingDeletes(
-      userId,
-      clips.map(({ id, hash }) => ({ id, hash, at })),
-    )
-    removePendingRestores(
-      userId,
-      clips.map(({ id }) => id),
-    )
-    if (runningSync(context)?.userId !== userId) return
-    try {
-      await flushDeletes(userId)
-    } catch (error) {
-      if (isBlockedWriteError(error)) context.encryption.recoverFromBlockedWrite(userId, error)
-      else published.emitState({ status: 'offline', error: null })
-    }
-  }
-
-  /**
-   * The user wants clips back before their deletion has reached the cloud: it must not come after them. It waits again
-   * when they cannot be restored.
-   */
-  async function withoutDeletions<Answer>(
-    userId: string,
-    isMeant: (clip: PendingDelete) => boolean,
-    restore: () => Promise<Answer>,
-  ): Promise<Answer> {
-    const meant = getPendingDeletes(userId).filter(isMeant)
-    removePendingDeletes(
-      userId,
-      meant.map(({ id }) => id),
-    )
-    await Promise.allSettled(meant.map(({ hash }) => underWay.get(hash)))
-    try {
-      return await restore()
-    } catch (error) {
-      if (!(error instanceof ClipUnavailableError)) addPendingDeletes(userId, meant)
-      throw error
-    }
   }
 
   async function listRecentlyDeleted(max = LIST_MAX): Promise<RecentlyDeletedItem[]> {
@@ -327,17 +155,9 @@ export function createCloudDeletion(context: SyncContext): CloudDeletion {
   }
 
   return {
+    ...queue,
     deleteItem: (clip) => deleteItems([clip]),
     deleteItems,
-    deleteItemFromCloud,
-    flushDeletes,
-    isDeleting(hash) {
-      const userId = waitingAccount(context)
-      return userId !== null && getPendingDeletes(userId).some((clip) => clip.hash === hash)
-    },
-    whenDeleted: async (hash) => underWay.get(hash)?.catch(() => {}),
-    isOwnTombstone: (hash, deletedAt) => ownClears.has(deletedAt) || ownTombstones.has(`${hash} ${deletedAt}`),
-    rememberOwnClear: (at) => void ownClears.add(at),
     listRecentlyDeleted,
     restoreDeletedItem,
     restoreAllDeleted: async () =>
@@ -347,7 +167,7 @@ export function createCloudDeletion(context: SyncContext): CloudDeletion {
 
     async purgeDeletedItem(clipId) {
       const { userId, documents } = signedIn('Sign in to manage deleted clips.')
-      await flushDeletes(userId)
+      await queue.flushDeletes(userId)
       const found = await documentsOf(documents, userId, clipId, library.getHashForId(clipId))
       await purge(
         documents,
@@ -359,7 +179,7 @@ export function createCloudDeletion(context: SyncContext): CloudDeletion {
 
     async purgeAllDeleted() {
       const { userId, documents } = signedIn('Sign in to manage deleted clips.')
-      await flushDeletes(userId)
+      await queue.flushDeletes(userId)
       let purged = 0
       for await (const page of deletedPages(documents, userId)) {
         const clips = page.map((document) => readClipDocument(document)).filter(holdsClip)
