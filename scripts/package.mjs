@@ -7,6 +7,7 @@ import {
   existsSync,
   mkdirSync,
   mkdtempSync,
+  readdirSync,
   readFileSync,
   rmSync,
   statSync,
@@ -31,9 +32,11 @@ const CONFIGURATION =
 const { name, version, description, dependencies } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'))
 const manifestOf = (folder) => JSON.parse(readFileSync(join(folder, 'package.json'), 'utf8'))
 
+const builtScripts = () => readdirSync(join(root, 'build')).filter((name) => /\.c?js$/.test(name))
+
 /** The npm packages that the built program loads, with all that they need in turn. */
 function neededPackages() {
-  const built = ['core.js', 'embedding-worker.js']
+  const built = builtScripts()
     .map((file) => readFileSync(join(root, 'build', file), 'utf8'))
     .join('')
   const isLoaded = (one) =>
@@ -66,7 +69,7 @@ function putProgram(folder) {
   const program = join(folder, PROGRAM)
   mkdirSync(program, { recursive: true })
   put(program, 'package.json', JSON.stringify({ name, version, type: 'module' }))
-  for (const part of ['core.js', 'embedding-worker.js', 'linux-helper.js', 'bridge-script.js', 'pages', 'icons'])
+  for (const part of [...builtScripts(), 'pages', 'icons'])
     cpSync(join(root, 'build', part), join(program, 'build', part), { recursive: true })
   if (isModelThere()) cpSync(join(root, 'resources/models'), join(program, 'resources/models'), { recursive: true })
   for (const one of neededPackages())
