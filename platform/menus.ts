@@ -1,4 +1,5 @@
 import type { EventSource } from './events.ts'
+import type { Point } from './screen.ts'
 import type { DesktopWindow } from './windows.ts'
 
 export interface MenuAction {
@@ -27,6 +28,9 @@ export interface Menus extends EventSource<{ 'tray-double-click': [] }> {
   setTrayTitle(text: string): Promise<void>
   setTrayMenu(template: MenuTemplate): Promise<void>
   destroyTray(): Promise<void>
-  /** Shows a menu at the pointer; resolves when it is shown, not when it closes. */
-  popup(template: MenuTemplate, window?: DesktopWindow): Promise<void>
+  /**
+   * Shows a menu at the pointer, or at a place in the window for who asked with the keyboard; resolves when it is shown,
+   * not when it closes.
+   */
+  popup(template: MenuTemplate, window?: DesktopWindow, place?: Point): Promise<void>
 }

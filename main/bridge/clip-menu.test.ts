@@ -65,11 +65,9 @@ it('calls, writes, looks up and copies what the text names', async () => {
     entities: { addresses: ['1 Long Street, Springfield, Some County, 12345'], phones: ['+44 (20) 1234-5678'] },
     color: { hex: '#ff8000', format: 'hex', raw: '#ff8000' },
     sourceUrl: 'https://www.news.example/today',
-    sensitive: true,
   }
   const { id } = core.library.upsertItem(textClip('x', { metadata }))
   const menu = await open(id)
-  expect(menu).toContain('Show as normal')
   const entries = ['Open in Google Maps: 1 Long Street, Springfield, Some County…', 'Call +44 (20) 1234-5678']
   expect(menu).toEqual(expect.arrayContaining([...entries, ['Copy color as', '#ff8000', 'rgb(255, 128, 0)']]))
   for (const entry of [...entries, 'rgb(255, 128, 0)', "Don't keep copies from news.example"])
@@ -80,6 +78,11 @@ it('calls, writes, looks up and copies what the text names', async () => {
   expect(call).toBe('tel:+442012345678')
   expect(core.desktop.clipboard.now.text).toBe('rgb(255, 128, 0)')
   expect(core.library.isTrashed(id)).toBe(true)
+
+  const secret = core.library.upsertItem(textClip('y', { metadata: { ...metadata, sensitive: true } }))
+  const offered = JSON.stringify(await open(secret.id))
+  expect(offered).toContain('Show as normal')
+  expect(offered).not.toMatch(/Long Street|1234|#ff8000/)
 })
 
 it('opens files that are there, and asks little of a clip that somebody shared', async () => {

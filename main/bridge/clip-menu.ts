@@ -144,7 +144,7 @@ function filePart(clip: ClipboardItem, { dialogs, app }: CoreServices['desktop']
   ]
 }
 
-/** Shows a clip's menu at the pointer. What is picked is carried out by the page, or here where it needs no page. */
+/** Shows a clip's menu. What is picked is carried out by the page, or here where it needs no page. */
 export function createClipMenu(
   services: CoreServices,
   { blockWebsiteDomain }: Pick<SettingsChanges, 'blockWebsiteDomain'>,
@@ -170,8 +170,8 @@ export function createClipMenu(
     return [
       flagsPart(clip, choose),
       type === 'url' && safeExternalUrl(content) ? [{ label: 'Open link in browser', pick: open(content) }] : [],
-      entitiesPart(clip, open),
-      colorPart(clip, copy),
+      // They would spell out what the card hides.
+      ...(metadata.sensitive === true ? [] : [entitiesPart(clip, open), colorPart(clip, copy)]),
       filePart(clip, desktop, choose),
       domain ? [block] : [],
     ]
@@ -211,19 +211,20 @@ export function createClipMenu(
     ])
   }
 
-  return async (asking, id, selectedIds = []) => {
+  return async (asking, id, selectedIds = [], place) => {
     const clip = library.getItemsByIds([id])[0] ?? sharing.getItem(id)
     if (!clip && memberOfGhost(id)) {
       const remove = () => events.toWindow(asking, 'clipboard:menuAction', { action: 'delete', ids: [id], id })
       await desktop.menus.popup(
         [{ label: 'Remove from collection', pick: remove }],
         overlay.getOverlayWindow() ?? undefined,
+        place,
       )
       return true
     }
     if (!clip) return false
     const ids = selectedIds.length > 1 && selectedIds.includes(id) ? selectedIds : [id]
-    await desktop.menus.popup(menuOf(clip, ids, asking), overlay.getOverlayWindow() ?? undefined)
+    await desktop.menus.popup(menuOf(clip, ids, asking), overlay.getOverlayWindow() ?? undefined, place)
     return true
   }
 }

@@ -79,7 +79,7 @@ const ARGUMENTS: ArgumentReaders = {
   'clipboard:openItem': [text],
   'clipboard:downloadFile': [text, optional(record({ skipConfirm: optional(flag) }))],
   'clipboard:retryTransfer': [text],
-  'clipboard:contextMenu': [text, optional(texts)],
+  'clipboard:contextMenu': [text, optional(texts), optional(record({ x: number, y: number }))],
   'clipboard:dragStart': [(value) => (Array.isArray(value) ? texts(value) : text(value))],
   'trash:list': [optional(count)],
   'trash:restore': [text],

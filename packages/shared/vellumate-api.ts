@@ -233,7 +233,8 @@ export interface BridgeNamespaces {
     openItem: Ask<[id: string], IpcResult>
     downloadFile: Ask<[id: string, options?: { skipConfirm?: boolean }], IpcResult<{ path: string }>>
     retryTransfer: Ask<[id: string], IpcResult>
-    showContextMenu: Ask<[id: string, selectedIds?: string[]], boolean>
+    /** At the pointer, or at a place of the page. */
+    showContextMenu: Ask<[id: string, selectedIds?: string[], place?: { x: number; y: number }], boolean>
     startDrag: Tell<[ids: string | string[]]>
     onMenuAction: Subscribe<ClipMenuAction>
     onPasteFailed: Subscribe<string>

@@ -1,5 +1,6 @@
 import { Emitter } from '../events.ts'
 import type { Menus, MenuTemplate } from '../menus.ts'
+import type { Point } from '../screen.ts'
 import type { DesktopWindow } from '../windows.ts'
 import type { HelperProcess } from './helper-process.ts'
 import type { WireMenuEntry } from './protocol.ts'
@@ -54,7 +55,7 @@ export class LinuxMenus extends Emitter<{ 'tray-double-click': [] }> implements 
   async setTrayTooltip(): Promise<void> {}
   async setTrayTitle(): Promise<void> {}
 
-  popup(template: MenuTemplate, window?: DesktopWindow): Promise<void> {
-    return this.helper.ask('menus.popup', this.#number(template), window?.id ?? null)
+  popup(template: MenuTemplate, window?: DesktopWindow, place?: Point): Promise<void> {
+    return this.helper.ask('menus.popup', this.#number(template), window?.id ?? null, place ?? null)
   }
 }

@@ -1,7 +1,7 @@
 import type { MessageBox, OpenFile, PickFolder, SaveFile } from '../dialogs.ts'
 import type { HookedKey } from '../keyboard.ts'
 import type { SchemeRequest } from '../media.ts'
-import type { ActiveWindow, Bounds, ScreenLook } from '../screen.ts'
+import type { ActiveWindow, Bounds, Point, ScreenLook } from '../screen.ts'
 import type { DesktopWindowKind, PageGone, PageRules, WindowOptions } from '../windows.ts'
 
 /** The helper's exit code when there is nothing to show windows on. */
@@ -87,7 +87,7 @@ export interface HelperOperations {
   'menus.createTray'(iconPath: string): void
   'menus.setTrayMenu'(entries: readonly WireMenuEntry[]): void
   'menus.destroyTray'(): void
-  'menus.popup'(entries: readonly WireMenuEntry[], window: number | null): void
+  'menus.popup'(entries: readonly WireMenuEntry[], window: number | null, place: Point | null): void
 
   'dialogs.message'(box: MessageBox, window: number | null): number
   'dialogs.save'(dialog: SaveFile, window: number | null): string | null

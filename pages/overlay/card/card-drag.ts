@@ -12,9 +12,15 @@ import {
   writeClipDragIds,
 } from './clip-drag.ts'
 import { showDragChip } from './drag-chip.ts'
+import { forgetPointer } from './pointer-away.ts'
 
 /** A drop on this very page may come a moment after the news that the drag is over. */
 const DROP_GRACE_MS = 300
+
+export function handleDragEnd() {
+  endClipDrag()
+  forgetPointer()
+}
 
 /** The page is told nothing of a drag that the core has taken over but that it ended. */
 function endAfterFileDrag() {
@@ -24,7 +30,7 @@ function endAfterFileDrag() {
     clearTimeout(timer)
     over.abort()
     unsubscribe()
-    endClipDrag()
+    handleDragEnd()
   }
   const unsubscribe = core().clipboard.onDragEnded(() => {
     timer = setTimeout(end, DROP_GRACE_MS)

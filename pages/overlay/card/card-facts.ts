@@ -94,6 +94,7 @@ export function cardFacts(item: ClipboardListItem): CardFacts {
     title: body === 'text' && !isPreviewDuplicateOfTitle(item.title, item.preview) ? titleOf(item) : null,
     text: hasText ? textOf(item) : null,
     isCode: type === 'code',
-    address: metadata.entities?.addresses?.[0] ?? null,
+    // The button for it would read it out.
+    address: (metadata.sensitive !== true && metadata.entities?.addresses?.[0]) || null,
   }
 }

@@ -51,7 +51,7 @@ function locationOf({ sourceApp, metadata }: ClipboardListItem): string | undefi
   return isTheApp ? undefined : location
 }
 
-/** What the foot of a card says of its clip. A secret's link stays out of it. */
+/** What the foot of a card says of its clip. A secret's link stays out of it, also where it was copied from. */
 export function cardMetaOf(item: ClipboardListItem): Omit<CardMetaProps, 'onUrlClick'> {
   const { metadata, sourceApp } = item
   const isSecret = metadata.sensitive === true
@@ -65,7 +65,7 @@ export function cardMetaOf(item: ClipboardListItem): Omit<CardMetaProps, 'onUrlC
     sourceBundleId: textOf(metadata.sourceBundleId),
     sourceAppPath: textOf(metadata.sourceAppPath),
     sourceUrl: isSecret ? undefined : textOf(metadata.sourceUrl),
-    sourceLocation: locationOf(item),
+    sourceLocation: isSecret ? undefined : locationOf(item),
     url: isSecret ? undefined : clipLinkUrl(item) || undefined,
     updatedAt: clipShelfRecency(item),
   }

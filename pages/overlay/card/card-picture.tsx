@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useState, type ReactNode } from 'react'
 import { classNames } from '../../ui/class-names.ts'
 import { formatDuration } from '../../ui/formats.ts'
 import { ClockIcon, ImageIcon } from '../../ui/icons.tsx'
@@ -11,10 +11,18 @@ export function MissingPicture() {
   )
 }
 
-/** A clip's picture over the whole of its place. One that cannot be had, offline say, leaves a sign. */
-export function CardPicture({ src, alt, className }: { src: string; alt: string; className?: string }) {
+interface CardPictureProps {
+  src: string
+  alt: string
+  className?: string
+  /** Stands there when the picture cannot be had, offline say. */
+  missing?: ReactNode
+}
+
+/** A clip's picture over the whole of its place. */
+export function CardPicture({ src, alt, className, missing = <MissingPicture /> }: CardPictureProps) {
   const [failed, setFailed] = useState<string | null>(null)
-  if (failed === src) return <MissingPicture />
+  if (failed === src) return missing
   return (
     <img
       className={classNames('card-picture', className)}

@@ -60,15 +60,36 @@ describe('a sensitive clip', () => {
     await page.mouse.move(5, 5)
     await rest()
     await expect.poll(blur).toBe('none')
+    // Nothing lies above the text then.
+    await expect.poll(() => page.locator('.card-badge').evaluate((badge) => getComputedStyle(badge).opacity)).toBe('0')
+
+    await page.keyboard.press('Home')
+    await page.keyboard.press('ArrowRight')
+    await page.keyboard.press('Space')
+    await page.getByRole('dialog', { name: 'Preview' }).waitFor()
+    await page.mouse.move(5, 5)
+    await rest()
+    await page.keyboard.press('Space')
+    await page.mouse.move(place.x + 61, place.y + 120)
+    await page.waitForTimeout(200)
+    expect(await blur()).toContain('blur')
     await close()
   })
 
-  test('is not read out, and names no page', async () => {
-    const metadata = { sensitive: true, sourceUrl: 'https://bank.example/login' }
-    const { cards, close } = await openCards({ clips: [{ ...secret, metadata }] })
-    expect(await cards.first().getAttribute('aria-label')).toBe('text, sensitive, from Terminal, on the clipboard')
-    expect(await cards.first().innerHTML()).not.toContain('bank.example')
-    await close()
+  test('is neither read out nor previewed, and names no page and no address', async () => {
+    const page = 'https://bank.example/login'
+    const entities = { addresses: ['1 Bank Street'] }
+    const metadata = { sensitive: true, sourceUrl: page, sourceLocation: page, entities }
+    const opened = await openCards({ clips: [...sampleCards(['text']), { ...secret, createdAt: 0, metadata }] })
+    const card = opened.cards.nth(1)
+    expect(await card.getAttribute('aria-label')).toBe('text, sensitive, from Terminal')
+    expect(await card.innerHTML()).not.toMatch(/bank.example|Bank Street/)
+    await opened.page.keyboard.press('Space')
+    await opened.page.keyboard.press('ArrowRight')
+    const preview = opened.page.getByRole('dialog', { name: 'Preview' })
+    await preview.getByText('Sensitive clips have no preview').waitFor()
+    expect(await preview.innerHTML()).not.toContain('correct-horse')
+    await opened.close()
   })
 })
 
@@ -135,6 +156,18 @@ describe('the pointer on a card', () => {
     expect(await cards.first().getAttribute('aria-current')).toBe('true')
     await close()
   })
+})
+
+test('a card that was dragged away does not look pointed at until the pointer is back', async () => {
+  const { page, cards, close } = await openCards({ clips: sampleCards(['text', 'log']) })
+  const isLifted = () => cards.nth(1).evaluate((card) => getComputedStyle(card).transform !== 'none')
+  await cards.nth(1).hover()
+  await expect.poll(isLifted).toBe(true)
+  await cards.nth(1).dispatchEvent('dragend')
+  await expect.poll(isLifted).toBe(false)
+  await page.mouse.move(450, 200)
+  await expect.poll(isLifted).toBe(true)
+  await close()
 })
 
 test('pictures are dragged as files, anything else as text', async () => {

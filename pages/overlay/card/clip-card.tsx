@@ -8,13 +8,12 @@ import { CheckIcon, CopyIcon, LockIcon } from '../../ui/icons.tsx'
 import { useArrivalShimmer } from './arrival.ts'
 import { openAddress } from './card-actions.ts'
 import { CardBody } from './card-body.tsx'
-import { handleDragStart } from './card-drag.ts'
+import { handleDragEnd, handleDragStart } from './card-drag.ts'
 import { cardFacts, clipTypeLabel, isPicturePending } from './card-facts.ts'
 import { CardHeader, OnClipboardStrip } from './card-header.tsx'
 import { previewLines } from './card-layout.ts'
 import { CardMeta, cardMetaOf, metaHasPlace } from './card-meta.tsx'
 import { ClipBoundary } from './clip-boundary.tsx'
-import { endClipDrag } from './clip-drag.ts'
 import { fileTransferView } from './file-transfer.ts'
 import { useHoverReveal } from './secret-reveal.ts'
 import { completeClips } from './whole-clips.ts'
@@ -85,7 +84,8 @@ function pointerHandlers(props: ClipboardCardProps) {
   }
 }
 
-function cardName(item: ClipboardListItem, isHidden: boolean, isOnClipboard: boolean): string {
+/** What a screen reader says of a clip. */
+export function cardName(item: ClipboardListItem, isHidden: boolean, isOnClipboard: boolean): string {
   const said = isHidden ? 'sensitive' : item.title || item.preview.slice(0, 80)
   return [clipTypeLabel(item), said, item.sourceApp && `from ${item.sourceApp}`, isOnClipboard && 'on the clipboard']
     .filter(Boolean)
@@ -126,7 +126,7 @@ function DrawnCard(props: ClipboardCardProps) {
   const { metadata, type } = item
   const isGhost = isCaptureGhost(item)
   const isSecret = metadata.sensitive === true
-  const isRevealed = useAppStore((state) => isSecret && isSelected && state.revealSensitive)
+  const isRevealed = useAppStore((state) => isSecret && isSelected && state.revealSensitive && !state.previewOpen)
   const fileProgress = useFileProgressStore((state) => (type === 'file' ? state.byId[item.id] : undefined))
   const isPointedAt = useHoverReveal(card, item.id, isSecret)
   const shimmers = useArrivalShimmer(item, isPicturePending(item))
@@ -170,7 +170,7 @@ function DrawnCard(props: ClipboardCardProps) {
       draggable={!isGhost}
       onPointerDown={() => void completeClips([item.id])}
       onDragStart={(event) => handleDragStart(item, event)}
-      onDragEnd={endClipDrag}
+      onDragEnd={handleDragEnd}
       onContextMenu={(event) => props.onContextMenu(item.id, event)}
       {...pointerHandlers(props)}
     >
@@ -189,7 +189,7 @@ function DrawnCard(props: ClipboardCardProps) {
           </span>
         )}
         {isSecret && (
-          <span className="card-badge card-badge-end">
+          <span className="card-badge card-badge-secret">
             <LockIcon size={10} strokeWidth={2.2} />
             Sensitive
           </span>

@@ -79,7 +79,13 @@ export function VideoCardVisual({ item, thumbnail, duration, onPreview }: VideoC
   const title = clipVideoTitle(item)
   return (
     <div className="video-visual" onPointerEnter={() => setHovered(true)} onPointerLeave={() => setHovered(false)}>
-      <CardPicture src={thumbnail} alt={title} className={classNames('secret-part', media && 'video-still-hidden')} />
+      <CardPicture
+        src={thumbnail}
+        alt={title}
+        className={classNames('secret-part', media && 'video-still-hidden')}
+        // The play button above it says enough.
+        missing={<div className="video-still-missing" />}
+      />
       {media && <HoverPlayer {...media} />}
       <PictureCaption>{title}</PictureCaption>
       <button type="button" className="video-play" aria-label="Preview video" {...ownPress(onPreview)}>

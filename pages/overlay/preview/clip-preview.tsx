@@ -2,7 +2,7 @@ import { isPlayableVideoClip, isVideoFileClip } from '../../../packages/shared/c
 import type { ClipboardListItem } from '../../../packages/shared/clip.ts'
 import { useAppStore } from '../../store/app-store.ts'
 import { IconButton } from '../../ui/button.tsx'
-import { CloseIcon } from '../../ui/icons.tsx'
+import { CloseIcon, LockIcon } from '../../ui/icons.tsx'
 import { cardFacts } from '../card/card-facts.ts'
 import { ClipBoundary } from '../card/clip-boundary.tsx'
 import { useFullImage } from './preview-media.ts'
@@ -10,17 +10,34 @@ import { TextPreview } from './text-preview.tsx'
 import { VideoPreview } from './video-preview.tsx'
 import './clip-preview.css'
 
+/** The arrow keys come by clips that nobody asked to see. */
+const HiddenPreview = () => (
+  <p className="preview-hidden">
+    <LockIcon size={15} />
+    Sensitive clips have no preview
+  </p>
+)
+
 function Preview({ item, onClose }: { item: ClipboardListItem; onClose: () => void }) {
+  const isSecret = item.metadata.sensitive === true
   const fullImage = useFullImage(item)
-  const image = item.type === 'image' && (fullImage || cardFacts(item).picture)
-  const view = image ? 'image' : isPlayableVideoClip(item) || isVideoFileClip(item) ? 'video' : 'text'
+  const image = !isSecret && item.type === 'image' && (fullImage || cardFacts(item).picture)
+  const view = isSecret
+    ? 'text'
+    : image
+      ? 'image'
+      : isPlayableVideoClip(item) || isVideoFileClip(item)
+        ? 'video'
+        : 'text'
   return (
     // Escape and Space close it, as the shelf's own keys.
     // oxlint-disable-next-line jsx-a11y/click-events-have-key-events, jsx-a11y/no-static-element-interactions
     <div className="preview-backdrop" onClick={(event) => event.target === event.currentTarget && onClose()}>
       <div role="dialog" aria-modal="true" aria-label="Preview" className={`preview preview-of-${view}`}>
         <ClipBoundary>
-          {image ? (
+          {isSecret ? (
+            <HiddenPreview />
+          ) : image ? (
             <img src={image} alt={item.title} draggable={false} />
           ) : view === 'video' ? (
             <VideoPreview item={item} />

@@ -12,6 +12,7 @@ import { isHeldDown } from '../../ui/own-keys.ts'
 import { followFocusOrigin, isFocusByPointer } from '../../ui/focus-origin.ts'
 import { waitForLoadedQuery, waitForShelf } from '../clips/loaded-query.ts'
 import { deleteWithUndo, undoDelete } from '../clips/pending-delete.ts'
+import { keepOutKeyMenus, openMenuByKey } from './card-menu.ts'
 import { MOVING_KEYS, shelfActionOf, type ShelfAction } from './shelf-keys.ts'
 
 const store = useAppStore
@@ -153,6 +154,9 @@ function run(action: ShelfAction, search: HTMLInputElement | null): boolean {
     case 'back-out':
       backOut()
       return true
+    case 'menu':
+      openMenuByKey()
+      return true
     case 'undo-delete':
       undoDelete()
       return true
@@ -206,9 +210,11 @@ export function useKeyboardNavigation() {
       if (run(action, searchRef.current)) event.preventDefault()
     }
     const unfollow = followFocusOrigin()
+    const letKeyMenusIn = keepOutKeyMenus()
     window.addEventListener('keydown', onKeyDown)
     return () => {
       unfollow()
+      letKeyMenusIn()
       window.removeEventListener('keydown', onKeyDown)
     }
   }, [])

@@ -19,7 +19,7 @@ export interface ShelfKeyContext {
 }
 
 export type ShelfAction =
-  | { do: 'back-out' | 'preview' | 'find' | 'enter' | 'enter-plain' | 'ask-ai' }
+  | { do: 'back-out' | 'menu' | 'preview' | 'find' | 'enter' | 'enter-plain' | 'ask-ai' }
   | { do: 'copy' | 'copy-plain' | 'delete' | 'undo-delete' | 'duplicate' | 'toggle-pin' | 'toggle-favorite' }
   | { do: 'move'; by: number }
   | { do: 'go'; to: 'first' | 'last' }
@@ -70,6 +70,7 @@ export function shelfActionOf(press: ShelfKey, { inSearch, isVertical }: ShelfKe
   if (mod && !shiftKey && letter === 'f') return { do: 'find' }
   // A key held down must not paste, copy or delete again and again.
   if (repeat) return null
+  if (key === 'ContextMenu' || (key === 'F10' && shiftKey)) return { do: 'menu' }
   if (key === 'Enter') {
     if (mod && !shiftKey && inSearch) return { do: 'ask-ai' }
     return { do: shiftKey && !inSearch ? 'enter-plain' : 'enter' }

@@ -112,6 +112,20 @@ describe('keyboard alone', () => {
     await close()
   })
 
+  test('the menu key opens the menu of the selected clip, or of the tab that has the focus', async () => {
+    const { page, core, press, close } = await openShelf()
+    const menusOf = () => core.callsOf('clipboard:contextMenu').map(([id]) => id)
+    await page.mouse.move(700, 200)
+    await press('ArrowRight', 'ArrowRight', 'ContextMenu')
+    await expect.poll(menusOf).toEqual(['clip-2'])
+    await expect.poll(() => page.getByRole('status').allInnerTexts()).toContainEqual(expect.stringMatching(/^code, /i))
+    await page.getByRole('tab', { selected: true }).focus()
+    await press('ArrowRight', 'Shift+F10')
+    await page.getByRole('menu', { name: 'Favorites' }).waitFor()
+    expect(menusOf()).toEqual(['clip-2'])
+    await close()
+  })
+
   test('a card reached with Tab is selected, and one Enter is one paste', async () => {
     const { core, card, press, clipsOf, close } = await openShelf()
     await card('Ready for review').focus()

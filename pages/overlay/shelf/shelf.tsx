@@ -10,8 +10,9 @@ import { useOutlasting } from '../../ui/presence.ts'
 import { Spinner } from '../../ui/spinner.tsx'
 import type { AiResult } from '../ai/ai-answers.ts'
 import { AiResultModal } from '../ai/ai-panel.tsx'
-import { ClipboardCard, type SelectFlags } from '../card/clip-card.tsx'
+import { cardName, ClipboardCard, type SelectFlags } from '../card/clip-card.tsx'
 import { copyClip, pasteClip } from '../clips/clip-commands.ts'
+import { openClipMenu } from './card-menu.ts'
 import { runClipMenuAction } from './clip-menu-actions.ts'
 import { ShareSheetPanel } from './share-sheet.tsx'
 import { EmptyShelf, ShelfError } from './shelf-states.tsx'
@@ -55,13 +56,7 @@ function selectCard(id: string, { multi, range }: SelectFlags) {
 
 function openCardMenu(id: string, event: MouseEvent) {
   event.preventDefault()
-  const { selectedIds, clearSelection, setSelectedId } = store.getState()
-  const isOfSeveral = selectedIds.has(id)
-  if (!isOfSeveral) {
-    clearSelection()
-    setSelectedId(id)
-  }
-  void core().clipboard.showContextMenu(id, isOfSeveral ? [...selectedIds] : [])
+  openClipMenu(id)
 }
 
 interface ShelfCellProps {
@@ -198,6 +193,16 @@ function CardStrip({ onLoadMore, onLoadNewer, firstItemIndex, hasNewer }: Clipbo
   )
 }
 
+/** Tells screen readers which clip the arrow keys select: the focus stays where it is. */
+function SelectedClip() {
+  const clip = useAppStore((state) => state.items.find(({ id }) => id === state.selectedId))
+  return (
+    <p className="visually-hidden" role="status">
+      {clip && cardName(clip, clip.metadata.sensitive === true, false)}
+    </p>
+  )
+}
+
 const keyOfClip = (item: ClipboardListItem) => item.id
 
 /** The row or column of cards between header and footer, or what stands in its place. */
@@ -237,6 +242,7 @@ export const ClipboardShelf = memo(function ClipboardShelf(props: ClipboardShelf
       ) : (
         <CardStrip key={shownView} {...props} />
       )}
+      <SelectedClip />
       {aiResult && <AiResultModal result={aiResult} onClose={() => setAiResult(null)} />}
       {sharing && <ShareSheetPanel item={sharing} onClose={() => setSharing(null)} />}
     </section>

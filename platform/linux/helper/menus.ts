@@ -1,11 +1,12 @@
 import AppIndicator from 'gi://AyatanaAppIndicator3?version=0.1'
 import Gtk from 'gi://Gtk?version=3.0'
 import { parseAccelerator } from '../../accelerators.ts'
+import type { Point } from '../../screen.ts'
 import type { HelperOperations, WireMenuEntry } from '../protocol.ts'
 import type { Served } from '../wire.ts'
 import { core } from './core.ts'
 import { menuKey } from './keys.ts'
-import { serverTime } from './screen.ts'
+import { fromPoints, isWayland, serverTime } from './screen.ts'
 import { parentFor } from './windows.ts'
 
 /**
@@ -86,7 +87,17 @@ function createTray(iconPath: string): void {
   tray.set_status(IndicatorStatus.ACTIVE)
 }
 
-function popup(entries: readonly WireMenuEntry[], window: number | null): Promise<void> {
+/** Lets a menu come up at a place in a window, or as near as it fits. */
+function positionAt(menu: Gtk.Menu, frame: Gtk.Window, place: Point): Gtk.MenuPositionFunc {
+  const surface = frame.get_window()!
+  const [, left = 0, top = 0] = surface.get_origin()
+  const area = frame.get_display().get_monitor_at_window(surface).get_workarea()
+  const [, { height }] = menu.get_preferred_size() as [unknown, Gtk.Requisition]
+  const lowest = Math.max(area.y, area.y + area.height - height)
+  return (() => [left + fromPoints(place.x), Math.min(top + fromPoints(place.y), lowest), false]) as never
+}
+
+function popup(entries: readonly WireMenuEntry[], window: number | null, place: Point | null): Promise<void> {
   shown?.menu.destroy()
   shown = new LiveMenu(entries)
   const { menu } = shown
@@ -95,7 +106,9 @@ function popup(entries: readonly WireMenuEntry[], window: number | null): Promis
   return new Promise((resolve) => {
     menu.connect('map', () => resolve())
     // The newer calls want the event of the mouse press, which only the page has.
-    menu.popup(null, null, null, 0, serverTime())
+    // Wayland tells nobody where a window is: there menus come up at the pointer.
+    const position = frame && place && !isWayland() ? positionAt(menu, frame, place) : null
+    menu.popup(null, null, position, 0, serverTime())
   })
 }
 
