@@ -1,3 +1,5 @@
+import { readdirSync } from 'node:fs'
+import { join } from 'node:path'
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import { freePort } from './free-port.ts'
 import { RunningProgram } from './running-program.ts'
@@ -45,6 +47,8 @@ afterAll(async () => {
 
 it('lets a new user copy something, see it land and paste it, also when they quit on the way', async () => {
   await startAsNewUser()
+  // "Open at login" is on from the first start.
+  await vi.waitFor(() => expect(readdirSync(join(display.home, '.config/autostart'))).toHaveLength(1))
   await actUntil(press('Return'), () => program.log.includes('[clipboard] stored'))
   expect(await program.quit()).toBe(0)
 

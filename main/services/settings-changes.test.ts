@@ -79,6 +79,8 @@ it('resets everything but the time that the history is kept, the running service
   expect(answer).toMatchObject({ historyRetentionDays: 30, historyRetentionSetAt: 9, captureMode: 'automatic' })
   expect(policy).toHaveBeenLastCalledWith({ mode: 'automatic', pausedUntil: 0 })
   expect(core.syncTrayVisibility).toHaveBeenCalledWith(true)
+  // The switch shows what the system does, and it has been told.
+  expect([answer.runOnStartup, core.desktop.login.on]).toEqual([true, true])
   expect(core.shortcuts.registerAllShortcuts).toHaveBeenCalledWith(answer)
   expect(core.updates.startUpdateChecker).not.toHaveBeenCalled()
   expect(toldSettings()).toHaveLength(1)

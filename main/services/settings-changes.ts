@@ -82,12 +82,11 @@ export function createSettingsChanges(services: CoreServices): SettingsChanges {
   async function reset(): Promise<AppSettings> {
     const before = getSettings()
     resetSettings()
-    const settings = updateSettings(retentionResetPatch(before) as Partial<AppSettings>)
+    const runOnStartup = await setOpenAtLogin(desktop, getSettings().runOnStartup)
+    const settings = updateSettings({ ...(retentionResetPatch(before) as Partial<AppSettings>), runOnStartup })
     const changed = Object.keys(settings).filter(
       (key) => JSON.stringify(settings[key as never]) !== JSON.stringify(before[key as never]),
     )
-    if (changed.includes('runOnStartup') && desktop.app.info.isPackaged)
-      await setOpenAtLogin(desktop, settings.runOnStartup)
     // Another program may have taken our keys, or the system its own look: a reset sets these right in any case.
     return follow([...changed, 'globalShortcut', 'theme'], settings)
   }

@@ -5,7 +5,7 @@ import type { Desktop } from '../../../platform/desktop.ts'
 import { appFolders, privateFolder } from '../../../platform/folders.ts'
 import type { DesktopWindow } from '../../../platform/windows.ts'
 import { type Bridge, startBridge } from '../../bridge/bridge-transport.ts'
-import { setOpenAtLogin } from '../../services/open-at-login.ts'
+import { keepOpenAtLogin } from '../../services/open-at-login.ts'
 import { loadRendererRoute, loadWindow, startRendererServer } from '../../bridge/page-server.ts'
 import { registerIpcHandlers } from '../../bridge/register-handlers.ts'
 import { createSettingsChanges } from '../../services/settings-changes.ts'
@@ -106,7 +106,7 @@ async function startUp(
   await takeShortcuts(services, settings)
   if (!settings.hasOnboarded) welcome(services)
   running.timers.push(armMaintenance(services))
-  if (app.info.isPackaged) void setOpenAtLogin(desktop, settings.runOnStartup)
+  void keepOpenAtLogin(desktop)
   services.syncTrayVisibility(getSettings().showTrayIcon)
   running.timers.push(watchSystem(services))
   answerLaunches(desktop, services)
