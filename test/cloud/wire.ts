@@ -20,10 +20,11 @@ export interface Wire {
 /** Calls of the document service begin with the greeting of HTTP/2; all others go to the web server. */
 export async function openWire(documentPort: number, webPort: number, ownPort = 0): Promise<Wire> {
   const pairs = new Set<[Socket, Socket]>()
-  const server = createServer((near) => {
+  const server = createServer({ noDelay: true }, (near) => {
     near.on('error', () => near.destroy())
     near.once('data', (first) => {
-      const far = connect(first.toString('latin1', 0, 3) === 'PRI' ? documentPort : webPort, '127.0.0.1')
+      const farPort = first.toString('latin1', 0, 3) === 'PRI' ? documentPort : webPort
+      const far = connect({ port: farPort, host: '127.0.0.1', noDelay: true })
       const pair: [Socket, Socket] = [near, far]
       pairs.add(pair)
       far.on('error', () => near.destroy())
