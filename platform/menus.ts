@@ -23,6 +23,7 @@ export type MenuTemplate = readonly (MenuAction | Submenu | 'separator')[]
 export interface Menus extends EventSource<{ 'tray-double-click': [] }> {
   /** An icon file that is missing gives an empty picture and a working tray. */
   createTray(iconPath: string): Promise<void>
+  setTrayIcon(iconPath: string): Promise<void>
   setTrayTooltip(text: string): Promise<void>
   /** macOS: text beside the icon. */
   setTrayTitle(text: string): Promise<void>

@@ -136,6 +136,7 @@ const products = [
       await Promise.all([
         ...[16, 24, 32, 48, 64, 128, 256, 512].map((size) => render('icon', 'icon', size)),
         ...[16, 22, 24, 32, 48].map((size) => render('tray', 'tray', size)),
+        render('tray-paused', 'tray-paused', 24),
       ])
     },
   },

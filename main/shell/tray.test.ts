@@ -61,7 +61,10 @@ it('shows a pause and how to end it, after one rebuild for many changes', async 
   expect(labels()).toEqual(
     expect.arrayContaining(['Paused until you resume', 'Resume capture', 'Keep current clipboard']),
   )
-  expect(desktop.menus.tray?.tooltip).toBe('Vellumate — Paused until you resume')
+  expect(desktop.menus.tray).toMatchObject({
+    icon: expect.stringContaining('paused'),
+    tooltip: 'Vellumate — Paused until you resume',
+  })
   desktop.menus.pickTray('Resume capture')
   expect(resume).toHaveBeenCalled()
 })

@@ -32,6 +32,7 @@ const PAUSES: readonly [label: string, preset: CapturePausePreset][] = [
   ['Until I resume', 'resume'],
 ]
 
+const iconPath = (isPaused: boolean) => builtPath(`icons/tray${isPaused ? '-paused' : ''}-24.png`)
 const heading = (label: string): MenuAction => ({ label, enabled: false })
 
 /** One line of a clip; what the shelf blurs stands in no menu either. */
@@ -145,6 +146,7 @@ export function createTrayMenu(deps: TrayDeps) {
     const { capturePausedUntil } = getSettings()
     const isPaused = isCapturePaused(capturePausedUntil)
     const status = isPaused ? (capturePauseLabel(capturePausedUntil) ?? 'Capture paused') : 'Clipboard Manager'
+    void menus.setTrayIcon(iconPath(isPaused))
     void menus.setTrayTooltip(`Vellumate — ${status}`)
     if (app.info.platform === 'darwin') void menus.setTrayTitle(isPaused ? 'Paused' : '')
     void menus.setTrayMenu(buildMenu())
@@ -154,7 +156,7 @@ export function createTrayMenu(deps: TrayDeps) {
     createTray() {
       if (isThere) return
       isThere = true
-      menus.createTray(builtPath('icons/tray-24.png')).catch((error: Error) => {
+      menus.createTray(iconPath(false)).catch((error: Error) => {
         isThere = false
         console.warn('[tray] there is no tray here; the shortcut and a second start open Vellumate:', error.message)
       })

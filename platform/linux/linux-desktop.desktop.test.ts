@@ -88,11 +88,6 @@ const soon = (check: () => void | Promise<void>) => vi.waitFor(check, { timeout:
 
 beforeAll(async () => {
   display = await startTestDisplay({ bus: true })
-  const shell = display.open('gjs', '-c', SHELL)
-  shellPrints = []
-  shell.stdout!.on('data', (text: Buffer) => shellPrints.push(...String(text).trim().split('\n')))
-  await soon(() => expect(shellPrints).toContain('ready'))
-
   server = createServer((_request, response) => response.setHeader('content-type', 'text/html').end(PAGE))
   await once(server.listen(0, '127.0.0.1'), 'listening')
 
@@ -106,6 +101,12 @@ beforeAll(async () => {
   await loaded
   await window.show()
   await soon(async () => expect(await display.run('xdotool', 'getactivewindow', 'getwindowname')).toBe('Vellumate'))
+
+  // Programs that start at log-in are often there before the desktop's own parts.
+  const shell = display.open('gjs', '-c', SHELL)
+  shellPrints = []
+  shell.stdout!.on('data', (text: Buffer) => shellPrints.push(...String(text).trim().split('\n')))
+  await soon(() => expect(shellPrints).toContain('ready'))
 })
 afterAll(async () => {
   server?.close()
@@ -257,7 +258,7 @@ it('hears keys typed anywhere, once asked to', async () => {
 })
 
 it('shows notices as plain text and hears the click', async () => {
-  expect(desktop.dialogs.noticesSupported).toBe(true)
+  await soon(() => expect(desktop.dialogs.noticesSupported).toBe(true))
   const clicked = new Promise<void>((resolve) => {
     void desktop.dialogs.notify({ title: 'New device', body: '<b>Ann</b> & Bob', onClick: resolve })
   })
@@ -268,7 +269,10 @@ it('shows notices as plain text and hears the click', async () => {
 it('shows a tray icon whose menu can be picked from', async () => {
   const picked: string[] = []
   await desktop.menus.createTray(join(display.home, 'missing.png'))
-  const menu = [{ label: 'snake_case & more', pick: () => picked.push('first') }, 'separator'] as const
+  const menu = [
+    { label: 'snake_case & more', accelerator: 'Control+Shift+V', pick: () => picked.push('first') },
+    'separator',
+  ] as const
   await desktop.menus.setTrayMenu(menu)
   await soon(() => expect(shellPrints.at(-1)).toContain('/Menu'))
   const [sender, path] = JSON.parse(shellPrints.at(-1)!) as [string, string]
@@ -278,6 +282,8 @@ it('shows a tray icon whose menu can be picked from', async () => {
   }
   const layout = await call('GetLayout', '0', '-1', '[]')
   const [, id] = /\((\d+), \{[^}]*snake/.exec(layout)!
+  // In the words of desktops that draw the menu themselves.
+  expect(layout).toContain("[['Control', 'Shift', 'v']]")
   await call('Event', id!, 'clicked', '<0>', '0')
   await soon(() => expect(picked).toEqual(['first']))
   await desktop.menus.destroyTray()

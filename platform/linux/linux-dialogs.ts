@@ -11,6 +11,7 @@ export class LinuxDialogs implements Dialogs {
 
   constructor(readonly helper: HelperProcess) {
     helper.serve({
+      'dialogs.notices-supported': (supported) => void (this.noticesSupported = supported),
       'dialogs.notice-clicked': (id) => this.#clicks.get(id)?.(),
       'dialogs.notice-closed': (id) => void this.#clicks.delete(id),
     })

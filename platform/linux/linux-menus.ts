@@ -11,14 +11,14 @@ const REMEMBERED_PICKS = 2000
 export class LinuxMenus extends Emitter<{ 'tray-double-click': [] }> implements Menus {
   readonly #picks = new Map<number, () => void>()
   #lastId = 0
-  #tray: { icon: string; menu: MenuTemplate } | undefined
+  #tray: { icon: string; tooltip: string; menu: MenuTemplate } | undefined
 
   constructor(readonly helper: HelperProcess) {
     super()
     helper.serve({ 'menus.picked': (id) => this.#picks.get(id)?.() })
     helper.onRestart(() => {
       if (!this.#tray) return
-      void helper.ask('menus.createTray', this.#tray.icon)
+      void this.#showTray()
       void this.setTrayMenu(this.#tray.menu)
     })
   }
@@ -36,8 +36,22 @@ export class LinuxMenus extends Emitter<{ 'tray-double-click': [] }> implements 
   }
 
   createTray(icon: string): Promise<void> {
-    this.#tray = { icon, menu: [] }
-    return this.helper.ask('menus.createTray', icon)
+    this.#tray = { icon, tooltip: 'Vellumate', menu: [] }
+    return this.#showTray()
+  }
+
+  async #showTray(): Promise<void> {
+    if (this.#tray) await this.helper.ask('menus.showTray', this.#tray.icon, this.#tray.tooltip)
+  }
+
+  setTrayIcon(icon: string): Promise<void> {
+    if (this.#tray) this.#tray.icon = icon
+    return this.#showTray()
+  }
+
+  setTrayTooltip(tooltip: string): Promise<void> {
+    if (this.#tray) this.#tray.tooltip = tooltip
+    return this.#showTray()
   }
 
   setTrayMenu(menu: MenuTemplate): Promise<void> {
@@ -51,8 +65,6 @@ export class LinuxMenus extends Emitter<{ 'tray-double-click': [] }> implements 
     return this.helper.ask('menus.destroyTray')
   }
 
-  /** Indicators have neither of the two. */
-  async setTrayTooltip(): Promise<void> {}
   async setTrayTitle(): Promise<void> {}
 
   popup(template: MenuTemplate, window?: DesktopWindow, place?: Point): Promise<void> {

@@ -84,7 +84,7 @@ export interface HelperOperations {
   'keyboard.modifiersHeld'(): boolean
   'keyboard.pressPaste'(): boolean
 
-  'menus.createTray'(iconPath: string): void
+  'menus.showTray'(icon: string, tooltip: string): void
   'menus.setTrayMenu'(entries: readonly WireMenuEntry[]): void
   'menus.destroyTray'(): void
   'menus.popup'(entries: readonly WireMenuEntry[], window: number | null, place: Point | null): void
@@ -134,6 +134,7 @@ export interface CoreOperations {
   'menus.picked'(id: number): void
   'dialogs.notice-clicked'(id: number): void
   'dialogs.notice-closed'(id: number): void
+  'dialogs.notices-supported'(supported: boolean): void
   'drag.ended'(window: number): void
 
   'media.request'(request: SchemeRequest): WireSchemeAnswer

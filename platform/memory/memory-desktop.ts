@@ -190,6 +190,7 @@ class MemoryMenus extends Emitter<{ 'tray-double-click': [] }> implements Menus 
 
   createTray = (icon: string) =>
     this.calls.run('menus.createTray', [icon], () => void (this.tray = { icon, tooltip: '', title: '', menu: [] }))
+  setTrayIcon = (icon: string) => this.#setTray('setTrayIcon', { icon })
   setTrayTooltip = (tooltip: string) => this.#setTray('setTrayTooltip', { tooltip })
   setTrayTitle = (title: string) => this.#setTray('setTrayTitle', { title })
   setTrayMenu = (menu: MenuTemplate) => this.#setTray('setTrayMenu', { menu })

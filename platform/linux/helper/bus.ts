@@ -14,12 +14,16 @@ export async function callBus(place: BusPlace, method: string, args: GLib.Varian
   return answer.recursiveUnpack() as unknown[]
 }
 
-/** Listens to a signal, whoever sends it; machines without that bus, such as containers, are silent. */
+/**
+ * Listens to a signal, whoever sends it; machines without that bus, such as containers, are silent. `about` is the
+ * first argument that a signal must have to be heard.
+ */
 export function hearBus(
   bus: 'session' | 'system',
   face: string,
   signal: string,
   heard: (args: unknown[]) => void,
+  about: string | null = null,
 ): void {
   try {
     Gio.DBus[bus].signal_subscribe(
@@ -27,7 +31,7 @@ export function hearBus(
       face,
       signal,
       null,
-      null,
+      about,
       Gio.DBusSignalFlags.NONE,
       (_bus, _sender, _path, _face, _signal, args) => heard(args.recursiveUnpack() as unknown[]),
     )

@@ -102,27 +102,34 @@ const noticesShown = new Map<number, number>()
 let readsMarkup = false
 
 /** Whether somebody shows notices here or could be started to. */
-export async function watchNotices(): Promise<boolean> {
+async function canNotify(): Promise<boolean> {
   try {
     const [running] = (await callBus(BUS, 'ListNames', null)) as [string[]]
     const [startable] = (await callBus(BUS, 'ListActivatableNames', null)) as [string[]]
     if (![...running, ...startable].includes(NOTICES[0])) return false
     const [abilities] = (await callBus(NOTICES, 'GetCapabilities', null)) as [string[]]
     readsMarkup = abilities.includes('body-markup')
-    const hear = (signal: string, heard: (id: number) => void) =>
-      hearBus('session', NOTICES[2], signal, ([shown]) => {
-        const id = noticesShown.get(shown as number)
-        if (id !== undefined) heard(id)
-      })
-    hear('ActionInvoked', (id) => core.tell('dialogs.notice-clicked', id))
-    hear('NotificationClosed', (id) => {
-      core.tell('dialogs.notice-closed', id)
-      for (const [theirs, ours] of noticesShown) if (ours === id) noticesShown.delete(theirs)
-    })
     return true
   } catch {
     return false
   }
+}
+
+/** Tells whether notices can be shown, and from then on whenever that changes: a desktop may start them after us. */
+export function watchNotices(): Promise<boolean> {
+  const hear = (signal: string, heard: (id: number) => void) =>
+    hearBus('session', NOTICES[2], signal, ([shown]) => {
+      const id = noticesShown.get(shown as number)
+      if (id !== undefined) heard(id)
+    })
+  hear('ActionInvoked', (id) => core.tell('dialogs.notice-clicked', id))
+  hear('NotificationClosed', (id) => {
+    core.tell('dialogs.notice-closed', id)
+    for (const [theirs, ours] of noticesShown) if (ours === id) noticesShown.delete(theirs)
+  })
+  const follow = async () => core.tell('dialogs.notices-supported', await canNotify())
+  hearBus('session', BUS[2], 'NameOwnerChanged', () => void follow(), NOTICES[0])
+  return canNotify()
 }
 
 async function notify(id: number, title: string, body: string): Promise<void> {

@@ -35,6 +35,9 @@ class LiveMenu {
   }
 }
 
+/** Belongs to no window: its keys are shown, never pressed. */
+const shownKeys = new Gtk.AccelGroup()
+
 class LiveItem {
   readonly item: Gtk.MenuItem
   readonly #submenu: LiveMenu | undefined
@@ -53,8 +56,8 @@ class LiveItem {
       if (this.#entry.id !== undefined) core.tell('menus.picked', this.#entry.id)
     })
     const combination = accelerator && parseAccelerator(accelerator, false)
-    const text = this.item.get_child()
-    if (combination && text instanceof Gtk.AccelLabel) text.set_accel(...menuKey(combination))
+    // Desktops that draw the tray's menu themselves are told only of accelerators that belong to a group.
+    if (combination) this.item.add_accelerator('activate', shownKeys, ...menuKey(combination), Gtk.AccelFlags.VISIBLE)
   }
 
   /** False when the entry is of another kind and needs an item of its own. */
@@ -76,11 +79,13 @@ let trayMenu: LiveMenu | undefined
 /** The menu that is up; kept here, or it would be collected while it is shown. */
 let shown: LiveMenu | undefined
 
-function createTray(iconPath: string): void {
+function showTray(iconPath: string, tooltip: string): void {
   const { Indicator, IndicatorCategory, IndicatorStatus } = AppIndicator
   // One process can show an icon of a name only once, so a later one takes over the first.
   tray ??= Indicator.new('vellumate', iconPath, IndicatorCategory.APPLICATION_STATUS)
-  tray.set_title('Vellumate')
+  tray.set_icon_full(iconPath, tooltip)
+  // Desktops show it as the tooltip.
+  tray.set_title(tooltip)
   // Without a menu no icon is shown.
   trayMenu ??= new LiveMenu([])
   tray.set_menu(trayMenu.menu)
@@ -113,7 +118,7 @@ function popup(entries: readonly WireMenuEntry[], window: number | null, place: 
 }
 
 export const menuOperations = {
-  'menus.createTray': createTray,
+  'menus.showTray': showTray,
   'menus.setTrayMenu': (entries) => trayMenu?.update(entries),
   'menus.destroyTray': () => tray?.set_status(AppIndicator.IndicatorStatus.PASSIVE),
   'menus.popup': popup,
