@@ -151,7 +151,8 @@ async function findSource(context: EnrichmentContext, capture: StoredCapture): P
   const { clip, formats } = capture
   const { id } = capture.item
   await nextTurn() // Starting a tool takes its time too, and the clip was stored just now.
-  const source = await context.lookups.foregroundSource()
+  const front = await context.lookups.foregroundSource()
+  const source = { ...front, sourceUrl: front.sourceUrl ?? clip.metadata.sourceUrl ?? null }
   const { appName, appIcon, appPath, bundleId, sourceUrl, windowTitle } = source
   const provenance = isText(clip) && detectProvenance(getPlainText(clip), appName, Date.now(), windowTitle)
   await nextTurn()

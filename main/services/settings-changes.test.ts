@@ -113,6 +113,11 @@ it('stops keeping copies of a website and takes the clip along', async () => {
 
   updateSettings({ websiteCaptureMode: 'allowlist', allowedWebsites: ['news.example', 'other.example'] })
   expect(await block('sport.news.example')).toMatchObject({ allowedWebsites: ['other.example'] })
+  expect(await block('other.example')).toMatchObject({
+    websiteCaptureMode: 'blocklist',
+    allowedWebsites: [],
+    blockedWebsites: ['news.example', 'other.example'],
+  })
 })
 
 it('reports each setting once a minute, and none that the program keeps for itself', () => {

@@ -99,10 +99,16 @@ export function createSettingsChanges(services: CoreServices): SettingsChanges {
     const { websiteCaptureMode, allowedWebsites, blockedWebsites } = getSettings()
     if (!domain) return getSettings()
     const covers = (rule: string) => websiteMatchesDomain(domain, rule)
-    const settings =
-      websiteCaptureMode === 'allowlist'
-        ? updateSettings({ allowedWebsites: allowedWebsites.filter((rule) => !covers(rule)) })
-        : updateSettings({ blockedWebsites: [...blockedWebsites, ...(blockedWebsites.some(covers) ? [] : [domain])] })
+    const stillAllowed = allowedWebsites.filter((rule) => !covers(rule))
+    const blocked = { blockedWebsites: [...blockedWebsites, ...(blockedWebsites.some(covers) ? [] : [domain])] }
+    const settings = updateSettings(
+      websiteCaptureMode !== 'allowlist'
+        ? blocked
+        : stillAllowed.length > 0
+          ? { allowedWebsites: stillAllowed }
+          : // An empty list would let every site in, this one too.
+            { websiteCaptureMode: 'blocklist', allowedWebsites: [], ...blocked },
+    )
     if (clipId) {
       const hash = library.getHashForId(clipId)
       library.softDeleteItem(clipId)

@@ -10,6 +10,8 @@ test.each([
   [' https://WWW.Example.com/a?b ', 'example.com'],
   ['example.com:8080', 'example.com'],
   ['www.exa mple.com/x', 'exa mple.com'],
+  ['*.bank.com', 'bank.com'],
+  ['https://*.Bank.com/login', 'bank.com'],
   ['localhost', null],
   ['  ', null],
 ])('the rule %j means %j', (input, expected) => {

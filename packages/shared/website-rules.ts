@@ -16,7 +16,11 @@ export const DEFAULT_CAPTURE_RULES: Readonly<CaptureRules> = {
 
 /** The domain that a typed rule means, whether it is an address, a domain or a domain with a port; null for none. */
 export function normalizeWebsiteDomain(input: string): string | null {
-  const text = input.trim().toLowerCase()
+  // A domain covers all beneath it anyway.
+  const text = input
+    .trim()
+    .toLowerCase()
+    .replace(/^(https?:\/\/)?(?:\*\.)+/, '$1')
   if (!text) return null
   const url = parseUrl(text.includes('://') ? text : `https://${text}`)
   const domain = url ? normalizeHost(url.hostname) : text.replace(/^www\./, '').split(/[/:?#]/, 1)[0]!

@@ -29,6 +29,7 @@ import {
   textBesideImages,
 } from './html-pictures.ts'
 import { imgTags, removeComments, replaceElements, stripHtmlTags } from './html-text.ts'
+import { pageFormats } from '../sources/copied-page.ts'
 import { readMultipleImagesMac } from './pasteboard-pictures.ts'
 
 /** HTML beside a text is kept up to this size; more would weigh the library down for a little formatting. */
@@ -43,7 +44,7 @@ export function formatsToLoad(formats: readonly string[], platform: NodeJS.Platf
   if (platform === 'linux') {
     // Programs that convert pictures drop the camera's facts from all flavours but this one.
     const jpeg = formats.filter((format) => /^image\/jpe?g$/i.test(format)).slice(0, 1)
-    return [...new Set([...formatsToRead(formats), ...svg, ...jpeg])]
+    return [...new Set([...formatsToRead(formats), ...svg, ...jpeg, ...pageFormats(formats)])]
   }
   const files = platform === 'win32' ? ['FileNameW'] : ['NSFilenamesPboardType', 'public.file-url']
   const pictures = offersPicture(formats) ? imageBufferCandidates(formats, platform) : []

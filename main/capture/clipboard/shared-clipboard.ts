@@ -1,6 +1,7 @@
 import type { CapturedClip } from '../../../packages/shared/clip.ts'
 import type { Clipboard, ClipboardSnapshot } from '../../../platform/clipboard.ts'
 import { systemTools, type Tools } from '../../core/processes.ts'
+import { copiedPage } from '../sources/copied-page.ts'
 import { ClipboardLock } from './clipboard-lock.ts'
 import { computePollSignature, SeenClipboard } from './clipboard-signature.ts'
 import { formatsToLoad, readClipboard } from './read-clipboard.ts'
@@ -33,7 +34,10 @@ export class SharedClipboard {
   /** What one state of the clipboard holds; undefined when it has changed meanwhile. */
   async readSnapshot(snapshot: ClipboardSnapshot): Promise<CapturedClip | null | undefined> {
     const loaded = await this.port.load(snapshot, formatsToLoad(snapshot.formats, this.tools.platform))
-    return loaded ? readClipboard(snapshot, this.seen, this.tools) : undefined
+    if (!loaded) return undefined
+    const clip = await readClipboard(snapshot, this.seen, this.tools)
+    const sourceUrl = copiedPage(snapshot)
+    return clip && sourceUrl ? { ...clip, metadata: { ...clip.metadata, sourceUrl } } : clip
   }
 
   async #readNow(): Promise<{ clip: CapturedClip | null; snapshot?: ClipboardSnapshot }> {

@@ -52,16 +52,32 @@ export function desktopEntryMatches(
   return candidates.some((candidate) => names.includes(candidate) || stem.endsWith(`.${candidate}`))
 }
 
-async function findIconName(candidates: readonly string[]): Promise<string | null> {
+/** A fact of the first entry that has it and is that of a program known by one of these names, in lower case. */
+async function findInEntries(key: 'Icon' | 'Name', candidates: readonly string[]): Promise<string | null> {
   for (const folder of linuxAppDirs()) {
     for (const file of await readdir(folder).catch(() => [])) {
       if (!file.endsWith('.desktop')) continue
       const entry = parseDesktopEntry(await readFile(join(folder, file), 'utf8').catch(() => ''))
-      const icon = entry.get('Icon')
-      if (icon && desktopEntryMatches(file, entry, candidates)) return icon
+      const fact = entry.get(key)
+      if (fact && desktopEntryMatches(file, entry, candidates)) return fact
     }
   }
   return null
+}
+
+/** Applications come and go, but rarely. */
+const NAME_KEPT_MS = 10 * 60_000
+const names = new Map<string, { name: Promise<string | null>; at: number }>()
+
+/** What the desktop calls a program or a class of windows; null for one that it doesn't list. */
+export function linuxAppName(program: string, now = Date.now()): Promise<string | null> {
+  const candidate = program.trim().toLowerCase()
+  if (!candidate) return Promise.resolve(null)
+  const known = names.get(candidate)
+  if (known && now >= known.at && now - known.at < NAME_KEPT_MS) return known.name
+  const name = findInEntries('Name', [candidate])
+  names.set(candidate, { name, at: now })
+  return name
 }
 
 function iconFiles(name: string): string[] {
@@ -75,7 +91,7 @@ function iconFiles(name: string): string[] {
 /** The icon that the desktop shows for an application, found by its program or its name. */
 export async function findLinuxDesktopIcon(appName: string, appPath: string): Promise<Icon | null> {
   const candidates = [basename(appPath), appName].map((name) => name.trim().toLowerCase()).filter(Boolean)
-  const iconName = candidates.length > 0 ? await findIconName(candidates) : null
+  const iconName = candidates.length > 0 ? await findInEntries('Icon', candidates) : null
   for (const path of iconName ? iconFiles(iconName) : []) {
     const mime = MIME_BY_EXT.get(extname(path).toLowerCase())
     const found = mime ? await stat(path).catch(() => null) : null
