@@ -36,7 +36,7 @@ export const KNOWN_APPS: readonly KnownApp[] = [
     browser: true,
   }),
   app('Firefox', ['org.mozilla.firefox', 'org.mozilla.firefoxdeveloperedition', 'org.mozilla.nightly'], '#FF7139', {
-    aliases: ['firefox developer edition'],
+    aliases: ['firefox developer edition', 'firefox-esr'],
     browser: true,
   }),
   app('Arc', ['company.thebrowser.Browser'], '#3139FB', { browser: true }),

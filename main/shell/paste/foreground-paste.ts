@@ -17,6 +17,9 @@ export type ForegroundPaste = ReturnType<typeof createForegroundPaste>
 export function createForegroundPaste(deps: PasteDeps & Pick<CoreServices, 'desktop' | 'events'>) {
   const { events, library } = deps
   const { dialogs } = deps.desktop
+  const tell = (title: string, body: string) => {
+    if (dialogs.noticesSupported) void dialogs.notify({ title: `Vellumate — ${title}`, body })
+  }
   let visibleOrder: string[] = []
   /** Keys pressed in a row: a clip written before the last one was fetched would be pasted in its place. */
   const turns = new Limiter(1)
@@ -26,12 +29,15 @@ export function createForegroundPaste(deps: PasteDeps & Pick<CoreServices, 'desk
     { bumpToFront = true, autoPaste = true }: { bumpToFront?: boolean; autoPaste?: boolean },
   ): Promise<boolean> {
     try {
-      const clip = await pasteClip(deps, item, { bumpToFront })
+      const clip = await pasteClip(deps, item, {
+        bumpToFront,
+        tell: (message) => tell('file not available', message),
+      })
       if (bumpToFront) events.toOverlay('clipboard:new', toListItem(clip))
     } catch (error) {
       const { message } = error as Error
       console.warn('[paste-item] nothing was pasted:', message)
-      if (dialogs.noticesSupported) void dialogs.notify({ title: 'Vellumate — nothing was pasted', body: message })
+      tell('nothing was pasted', message)
       return false
     }
     if (autoPaste && getSettings().quickPasteAutoPaste !== false) {

@@ -2,6 +2,7 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import type { ClipboardItem } from '../../../packages/shared/clip.ts'
 import { formatItem, writeToClipboard } from '../../capture/clipboard/write-clipboard.ts'
+import { storedPaths } from '../../capture/files/file-clips.ts'
 import { getSettings } from '../../core/settings-store.ts'
 import type { CoreServices } from '../../services/core-services.ts'
 import type { RemoteCopies } from './remote-copies.ts'
@@ -49,6 +50,8 @@ export interface PasteOptions {
   isPlain?: boolean
   /** Off where the order of clips must stay, such as under the quick-paste keys. */
   bumpToFront?: boolean
+  /** Told what the user should know of a paste that lacks something. */
+  tell?(message: string): void
 }
 
 /**
@@ -58,10 +61,14 @@ export interface PasteOptions {
 export async function pasteClip(
   deps: PasteDeps,
   found: ClipboardItem,
-  { isPlain = false, bumpToFront = true }: PasteOptions = {},
+  { isPlain = false, bumpToFront = true, tell }: PasteOptions = {},
 ): Promise<ClipboardItem> {
   deps.library.refuseUnreadable(found)
   let clip = await makeClipLocal(deps, found)
+  if (clip.type === 'file') {
+    const missing = storedPaths(found).length - storedPaths(clip).length
+    if (missing > 0) tell?.(`${missing} of the copied files ${missing === 1 ? 'is' : 'are'} not there any more.`)
+  }
   const plainTextOnly = isPlain || getSettings().pasteWithoutFormatting
   const content = isPlain ? formatItem(clip, 'plain').item : clip
   if (!(await writeToClipboard(deps.clipboard, content, { plainTextOnly })))

@@ -78,8 +78,9 @@ it('pastes those files of a clip that are there, and forgets none', async () => 
   const files = [join(folder.folder, 'here.txt'), '/unplugged/there.txt']
   writeFileSync(files[0]!, 'words')
   const clip = library.upsertItem({ ...textClip(JSON.stringify(files)), type: 'file' })
-  const { handlers, read } = shell()
+  const { handlers, read, desktop } = shell()
   await handlers.handleClipboardPastePlain(clip.id)
+  expect(desktop.calls.of('dialogs.notify')).toMatchObject([[{ body: '1 of the copied files is not there any more.' }]])
   expect((await read()).text()).toBe(files[0])
   expect(library.getItem(clip.id)?.content).toBe(clip.content)
 })

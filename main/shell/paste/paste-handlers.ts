@@ -31,7 +31,7 @@ export function createPasteHandlers(deps: PasteHandlerDeps) {
     const found = find(id)
     if (!found) return null
     try {
-      const clip = await pasteClip(deps, found, { isPlain })
+      const clip = await pasteClip(deps, found, { isPlain, tell: notifySkip })
       afterwards()
       return clip
     } catch (error) {
