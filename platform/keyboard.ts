@@ -9,6 +9,8 @@ export interface HookedKey {
   control: boolean
   alt: boolean
   meta: boolean
+  /** Pressed in one of our own windows. */
+  isOurs: boolean
 }
 
 /** Keys and clicks in all programs, for text expansion. */
@@ -19,6 +21,8 @@ export interface Keyboard extends EventSource<{ keydown: [key: HookedKey]; mouse
   startHook(): Promise<boolean>
   /** Whether Shift, Control, Alt or Meta is physically down. */
   modifiersHeld(): Promise<boolean>
+  /** Whether a key pressed now would go to one of our own windows. */
+  isOurs(): Promise<boolean>
   /**
    * Pastes in the program in front where the system presses keys for programs that its user allows it: the first time it
    * may ask, and this waits. False elsewhere and when refused.

@@ -37,6 +37,7 @@ class LinuxKeyboard extends Emitter<{ keydown: [key: HookedKey]; mousedown: [] }
     return this.#isHooked
   }
   modifiersHeld = () => this.helper.ask('keyboard.modifiersHeld')
+  isOurs = () => this.helper.ask('keyboard.isOurs')
   pressPaste = async () => Boolean(process.env.WAYLAND_DISPLAY) && this.helper.ask('keyboard.pressPaste')
 }
 

@@ -82,6 +82,7 @@ export interface HelperOperations {
 
   'keyboard.startHook'(): boolean
   'keyboard.modifiersHeld'(): boolean
+  'keyboard.isOurs'(): boolean
   'keyboard.pressPaste'(): boolean
 
   'menus.showTray'(icon: string, tooltip: string): void

@@ -156,6 +156,8 @@ class MemoryShortcuts extends Emitter<{ pressed: [accelerator: string, time: num
 class MemoryKeyboard extends Emitter<{ keydown: [key: HookedKey]; mousedown: [] }> implements Keyboard {
   available = true
   modifiers = false
+  /** Whether one of our own windows has the focus. */
+  ours = false
   /** Whether the system pastes for us. */
   pastes = false
 
@@ -166,6 +168,7 @@ class MemoryKeyboard extends Emitter<{ keydown: [key: HookedKey]; mousedown: [] 
   hookAvailable = () => this.calls.run('keyboard.hookAvailable', [], () => this.available)
   startHook = () => this.calls.run('keyboard.startHook', [], () => this.available)
   modifiersHeld = () => this.calls.run('keyboard.modifiersHeld', [], () => this.modifiers)
+  isOurs = () => this.calls.run('keyboard.isOurs', [], () => this.ours)
   pressPaste = () => this.calls.run('keyboard.pressPaste', [], () => this.pastes)
 }
 

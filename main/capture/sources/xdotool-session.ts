@@ -9,7 +9,8 @@ let tool: ChildProcessWithoutNullStreams | undefined
 /** Its answers come in the order of the questions. */
 const questions = new Limiter(1)
 
-function start(): ChildProcessWithoutNullStreams {
+/** An xdotool that waits for what to do. It knows the keyboard's layout of this moment. */
+export function startXdotool(): ChildProcessWithoutNullStreams {
   const started = spawn('xdotool', ['-'])
   const forget = () => {
     if (tool === started) tool = undefined
@@ -23,8 +24,12 @@ function start(): ChildProcessWithoutNullStreams {
   return started
 }
 
-function ask(question: string, limit: number): Promise<ToolAnswer> {
-  const asked = (tool ??= start())
+/** Has it carry out one command; resolves when that is done. */
+export function askXdotool(
+  asked: ChildProcessWithoutNullStreams,
+  question: string,
+  limit: number,
+): Promise<ToolAnswer> {
   return new Promise((resolve) => {
     let output = ''
     const settle = (ok: boolean) => {
@@ -59,5 +64,5 @@ export const withXdotoolSession =
   (run: RunTool): RunTool =>
   (file, args, options) => {
     if (file !== 'xdotool') return run(file, args, options)
-    return questions.run(() => ask(args.join(' '), options.limit))
+    return questions.run(() => askXdotool((tool ??= startXdotool()), args.join(' '), options.limit))
   }

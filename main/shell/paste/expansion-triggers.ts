@@ -58,8 +58,10 @@ row(55, '*')
 row(71, '789-456+1230.', '789-456+1230.')
 row(3637, '/')
 
-/** What a key types: its own character when it says one, else that of a US keyboard. */
+/**
+ * What a key types: its own character when it says one, else that of a US keyboard. On a keyboard set to another script,
+ * the same keys spell another word.
+ */
 export function characterOf({ code, character, shift }: { code: number; character: string; shift: boolean }): string {
-  if (/^[!-~]$/.test(character)) return character
-  return KEYS[code]?.[shift ? 1 : 0] ?? ''
+  return /^\S$/u.test(character) ? character : (KEYS[code]?.[shift ? 1 : 0] ?? '')
 }

@@ -22,7 +22,7 @@ export async function pressPaste({ overlay, pasteAutomation }: Pick<PasteDeps, '
   const isShown = overlay.isOverlayVisible()
   if (isShown) overlay.hideOverlay()
   await wait(isShown ? AFTER_HIDE_MS : AFTER_SHORTCUT_MS)
-  await pasteAutomation.simulatePaste()
+  await pasteAutomation.simulatePaste({ isElsewhere: isShown })
 }
 
 /** After a paste that was asked for in the shelf: with "close after paste" off, the user pastes by hand. */

@@ -37,30 +37,30 @@ beforeEach(() => {
 
 async function typeInto(text: string, between?: (desktop: ReturnType<typeof createMemoryDesktop>) => void) {
   const desktop = createMemoryDesktop()
-  const pasteAutomation = { simulateBackspaces: vi.fn(async () => {}), simulatePaste: vi.fn() }
+  const replace = vi.fn(async () => {})
+  const pasteAutomation = { readyToReplace: async () => ({ replace, async probe() {}, end() {} }) }
   const library = { listSnippets: () => snippets.map((snippet) => ({ ...snippet, id: '', name: '' }) as never) }
   const clipboard = new SharedClipboard(desktop.clipboard)
   createTextExpansion({ desktop, library, clipboard, pasteAutomation }).syncTextExpansion()
   await vi.waitFor(() => expect(desktop.calls.made.some(({ name }) => name.endsWith('startHook'))).toBe(true))
-  const modifiers = { shift: false, control: false, alt: false, meta: false }
+  const modifiers = { shift: false, control: false, alt: false, meta: false, isOurs: false }
   for (const character of text) {
     desktop.keyboard.emit('keydown', { code: LETTERS[character]!, character: '', ...modifiers })
     if (character === 'i') between?.(desktop)
   }
-  return { desktop, pasteAutomation }
+  return { desktop, replace }
 }
 
 it('erases the trigger with its end and pastes the body with it', async () => {
-  const { desktop, pasteAutomation } = await typeInto('sij\bg ')
-  await vi.waitFor(() => expect(pasteAutomation.simulatePaste).toHaveBeenCalled())
-  expect(pasteAutomation.simulateBackspaces).toHaveBeenCalledWith(4)
+  const { desktop, replace } = await typeInto('sij\bg ')
+  await vi.waitFor(() => expect(replace).toHaveBeenCalledWith(4))
   const snapshot = await desktop.clipboard.snapshot()
   await desktop.clipboard.load(snapshot, ['text/plain'])
   expect(snapshot.text()).toBe('Best regards ')
 })
 
 it('forgets what was typed before a click', async () => {
-  const { pasteAutomation } = await typeInto('sig ', (desktop) => desktop.keyboard.emit('mousedown'))
+  const { replace } = await typeInto('sig ', (desktop) => desktop.keyboard.emit('mousedown'))
   await new Promise((resolve) => setTimeout(resolve, 20))
-  expect(pasteAutomation.simulateBackspaces).not.toHaveBeenCalled()
+  expect(replace).not.toHaveBeenCalled()
 })
