@@ -131,6 +131,7 @@ export class PageCore {
     'queue:get': () => ({ ids: [], position: 0, total: 0, canUndo: false }),
     'launch:getConfig': () => ({ waitlistMode: false, mobileWaitlistMode: true, affiliatesEnabled: false }),
     'ai:lastError': () => null,
+    'ai:searchModel': () => 'ready',
   }
 
   private async answer(channel: string, args: unknown[]): Promise<unknown> {

@@ -15,11 +15,11 @@ const refused = (error: string) => ({ ok: false, error }) as const
 
 type AiServices = Pick<
   CoreServices,
-  'library' | 'syncEngine' | 'embeddingService' | 'events' | 'backfillCaptionMetadataToCloud'
+  'desktop' | 'library' | 'syncEngine' | 'embeddingService' | 'events' | 'backfillCaptionMetadataToCloud'
 >
 
 export function aiHandlers(services: AiServices) {
-  const { library, syncEngine, embeddingService, events, backfillCaptionMetadataToCloud } = services
+  const { desktop, library, syncEngine, embeddingService, events, backfillCaptionMetadataToCloud } = services
   let lastError: LastAiError | null = null
 
   /** Asks the cloud; how it went is shown in every window. */
@@ -62,6 +62,11 @@ export function aiHandlers(services: AiServices) {
       return { ok: true, message: `Connected to cloud AI — model replied: "${answer.text.slice(0, 40)}"` }
     },
     'ai:lastError': () => lastError,
+    'ai:searchModel': () => {
+      if (embeddingService.isReady()) return 'ready'
+      if (embeddingService.hasModel()) return 'at-next-start'
+      return desktop.app.info.isPackaged ? 'left-out' : 'to-fetch'
+    },
     'ai:action': async (_asking, action, itemId, instruction) => {
       if (!getSettings().aiEnabled) return refused('AI is disabled in Settings')
       const clip = library.getItem(itemId)

@@ -1,10 +1,19 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, it } from 'vitest'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type { ItemMetadata } from '../../packages/shared/clip.ts'
 import { updateSettings } from '../core/settings-store.ts'
 import { PIXEL, textClip } from '../../test/library-fixture.ts'
 import { startCore, type TestCore } from '../../test/handler-fixture.ts'
+
+const backend = vi.hoisted(() => ({ isBackendConfigured: true }))
+vi.mock('../core/configuration.ts', async (original) => {
+  const configuration = await original<object>()
+  return Object.defineProperty({ ...configuration }, 'isBackendConfigured', {
+    get: () => backend.isBackendConfigured,
+    enumerable: true,
+  })
+})
 
 let core: TestCore
 beforeEach(() => void (core = startCore()))
@@ -49,6 +58,11 @@ it('offers what fits the clip, and tells the page that asked what was picked', a
     ['asking', 'clipboard:menuAction', { action: 'format', ids: [id], id, arg: 'clean' }],
   ])
   expect(await core.ask('clipboard:contextMenu', 'gone')).toBe(false)
+
+  backend.isBackendConfigured = false
+  const cloudOnly = ['AI', 'Copy share link']
+  expect((await open(id)).flat().filter((label) => cloudOnly.includes(label))).toEqual([])
+  backend.isBackendConfigured = true
 })
 
 it('acts on the selection when the clip is part of it', async () => {

@@ -11,6 +11,7 @@ import { domainFromSourceUrl } from '../../packages/shared/website-rules.ts'
 import type { MenuAction, MenuTemplate, Submenu } from '../../platform/menus.ts'
 import type { DesktopWindow } from '../../platform/windows.ts'
 import { writeToClipboard } from '../capture/clipboard/write-clipboard.ts'
+import { isBackendConfigured } from '../core/configuration.ts'
 import { getSettings } from '../core/settings-store.ts'
 import type { CoreServices } from '../services/core-services.ts'
 import type { RequestHandlers } from './bridge-transport.ts'
@@ -72,7 +73,7 @@ function contentPart(clip: ClipboardItem, choose: Choose): Entry[] {
         ],
       },
     )
-  if (isText || clip.type === 'image')
+  if (isBackendConfigured && (isText || clip.type === 'image'))
     entries.push({
       label: 'AI',
       submenu: labelled(isText ? TEXT_AI_ACTIONS : IMAGE_AI_ACTIONS, (action) => choose('ai', action)),
@@ -192,7 +193,7 @@ export function createClipMenu(
       if (isPreviewableMediaClip(clip)) single.push({ label: 'Preview', pick: choose('preview') })
       if (!isOwn) single.push({ label: 'Keep in my history', pick: choose('keep') })
       if (isOwn && sharing.isEnabled()) single.push({ label: 'Share…', pick: choose('share') })
-      if (isOwn) single.push(shareLinkEntry(choose))
+      if (isOwn && isBackendConfigured) single.push(shareLinkEntry(choose))
       single.push(...contentPart(clip, choose))
     }
     const collect: Entry = {

@@ -113,6 +113,7 @@ export const BRIDGE_MEMBERS = {
   ai: {
     test: ask('ai:test'),
     lastError: ask('ai:lastError'),
+    searchModel: ask('ai:searchModel'),
     action: ask('ai:action'),
     ask: ask('ai:ask'),
     captionAll: ask('ai:captionAll'),

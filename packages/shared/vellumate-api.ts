@@ -295,6 +295,7 @@ export interface BridgeNamespaces {
   ai: {
     test: Ask<[], { ok: boolean; message: string }>
     lastError: Ask<[], LastAiError | null>
+    searchModel: Ask<[], SearchModelState>
     action: Ask<[action: string, itemId: string, instruction?: string], IpcResult<{ text: string }>>
     ask: Ask<[prompt: string], IpcResult<{ text: string }>>
     captionAll: Ask<[], IpcResult<{ queued: number }>>
@@ -474,6 +475,12 @@ export interface BridgeNamespaces {
     onBoards: Subscribe<{ workspaceId: string; boards: unknown[] }>
   }
 }
+
+/**
+ * Whether clips can be found by their meaning. The language model for it may have to be fetched by the user, be left out
+ * of an installation, or only be taken in at the next start.
+ */
+export type SearchModelState = 'ready' | 'to-fetch' | 'left-out' | 'at-next-start'
 
 /** What the core tells a page once, before it draws. */
 export interface AppConstants {

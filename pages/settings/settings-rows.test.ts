@@ -70,6 +70,17 @@ test('a switch is stored at once and says so, or goes back and says why', async 
   await close()
 })
 
+test('search by meaning says what it lacks', async () => {
+  const { page, close } = await open('/settings?setting=smart-search', {
+    answers: { 'ai:searchModel': () => 'to-fetch' },
+  })
+  const row = page.locator('[data-item="ai.smartSearch"]')
+  await row.getByText('the language model is missing').waitFor()
+  await row.getByRole('switch').click()
+  await row.getByText('the language model is missing').waitFor({ state: 'detached' })
+  await close()
+})
+
 test('a choice from a list is stored as its option has it', async () => {
   const { page, core, close } = await open('/settings?setting=paste')
   await page.getByRole('button', { name: 'Quick paste uses' }).click()

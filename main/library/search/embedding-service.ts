@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { Worker } from 'node:worker_threads'
@@ -56,10 +57,8 @@ export class EmbeddingService {
 
   /** Loads the model and the stored vectors. Fails when there is no model: searches then go by words alone. */
   async init(): Promise<void> {
-    const {
-      workerPath = builtPath('embedding-worker.js'),
-      modelPath = join(appFolders().resources, 'models', 'all-MiniLM-L6-v2'),
-    } = this.options
+    const { workerPath = builtPath('embedding-worker.js') } = this.options
+    const { modelPath } = this
     const worker = new Worker(workerPath, {
       workerData: this.gate.memory,
       env: { ...process.env, OMP_NUM_THREADS: '1', ORT_NUM_THREADS: '1' },
@@ -85,6 +84,15 @@ export class EmbeddingService {
 
   isReady(): boolean {
     return this.ready
+  }
+
+  /** Whether there is a model to load; what it finds is another matter. */
+  hasModel(): boolean {
+    return existsSync(join(this.modelPath, 'vocab.txt'))
+  }
+
+  private get modelPath(): string {
+    return this.options.modelPath ?? join(appFolders().resources, 'models', 'all-MiniLM-L6-v2')
   }
 
   /** Takes note of a changed clip, and sees to it soon. */

@@ -1,4 +1,5 @@
-import { useEffect } from 'react'
+import { useEffect, useState } from 'react'
+import type { SearchModelState } from '../../../packages/shared/vellumate-api.ts'
 import { core } from '../../bridge/vellumate.ts'
 import { SparklesIcon } from '../../ui/icons.tsx'
 import { Switch } from '../../ui/switch.tsx'
@@ -8,6 +9,25 @@ import { schemaConfirm } from '../dialogs/setting-questions.ts'
 import { RowButton } from '../controls/row-button.tsx'
 import type { RowControlProps, RowTable } from '../model/row-renderer.ts'
 import { failure, useAppSettings, useModel } from '../model/settings-model.ts'
+
+const SEARCH_MODEL_TEXTS: Record<Exclude<SearchModelState, 'ready'>, string> = {
+  'to-fetch':
+    'For now, searches go by words: the language model is missing. Run “npm run fetch-model” in Vellumate’s folder once (23 MB), then start Vellumate again.',
+  'left-out': 'Searches go by words: this installation came without the language model.',
+  'at-next-start': 'For now, searches go by words. Start Vellumate again to search by meaning.',
+}
+
+/** Says what search by meaning lacks, if anything. */
+function SmartSearchDetail() {
+  const { smartSearchEnabled } = useAppSettings()
+  const [state, setState] = useState<SearchModelState>('ready')
+  useEffect(() => {
+    core()
+      .ai.searchModel()
+      .then(setState, () => {})
+  }, [])
+  return smartSearchEnabled && state !== 'ready' ? <p>{SEARCH_MODEL_TEXTS[state]}</p> : null
+}
 
 const DEFAULT_LANGUAGE = 'English'
 
@@ -112,6 +132,7 @@ function TestConnectionDetail({ row }: RowControlProps) {
 }
 
 export const aiRows: RowTable = {
+  'ai.smartSearch': { Detail: SmartSearchDetail },
   'ai.translateLanguage': { Control: TranslateLanguageControl },
   'ai.imageCaptions': { Control: ImageCaptionsToggle },
   'ai.captionExisting': { Control: CaptionExistingAction, Detail: CaptionExistingDetail },
