@@ -160,7 +160,7 @@ it('does not keep listening to all that came in a long run', async () => {
   putClips(cloud, numbered('live', 501))
   await until(() => expect(a.library.countActiveItems()).toBe(502))
   expect(listens()).toBe(1)
-  vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 61_000)
+  vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 3000)
   putClip(cloud, 'later')
   await until(() => expect(listens()).toBe(2))
   putClip(cloud, 'afterwards')

@@ -16,9 +16,7 @@ const OVERLAP_MS = 60_000
 const LISTENING_OVERLAP_MS = 2000
 const PAGE = 300
 /** A listener keeps all that it has told of, and looks through it at every change: after so many it begins anew. */
-const MOST_HELD = 500
-/** Hundreds of clips can change in one moment, and would all come again. */
-const LEAST_HELD_MS = 60_000
+const MOST_HELD = 200
 const RECOVERY_PAUSE_MS = 60_000
 const RETRY_MS = 10_000
 
@@ -68,12 +66,14 @@ export function createCloudPull(context: SyncContext): CloudPull {
   }
 
   function listenFrom(anchor: number, listening: Listening, inbox: PullInbox): Unsubscribe {
-    let held = 0
-    let since = anchor
+    /** The server's time of each clip that the listener keeps. */
+    const held = new Map<string, number>()
     let stop: Unsubscribe
     const next = async ({ changes, fromCache }: QuerySnapshot) => {
       if (!listening.isCurrent()) return
-      for (const { kind } of changes) held += { added: 1, modified: 0, removed: -1 }[kind]
+      for (const { kind, document } of changes)
+        if (kind === 'removed') held.delete(document.id)
+        else held.set(document.id, readClipDocument(document).syncedAt)
       // What vanishes from the cloud deletes nothing here: deletions are told by the documents themselves.
       const documents = changes.flatMap(({ kind, document }) => (kind === 'removed' ? [] : [document]))
       // Without a connection the first answer is empty, and says nothing.
@@ -81,21 +81,23 @@ export function createCloudPull(context: SyncContext): CloudPull {
       await inbox.take(documents)
       if (!listening.isCurrent() || inbox.isBehind) return
       publishSynced()
-      if (held <= MOST_HELD || inbox.newest < since + LEAST_HELD_MS) return
+      if (held.size <= MOST_HELD) return
+      const since = inbox.newest - LISTENING_OVERLAP_MS
+      // Hundreds of clips can change in one moment, and would all come again.
+      if ([...held.values()].filter((at) => at > since).length > MOST_HELD / 2) return
       stop()
-      since = inbox.newest
-      begin()
+      begin(inbox.newest)
     }
     const failed = (error: Error) => fail(listening, error)
-    const begin = () => {
-      held = 0
+    const begin = (since: number) => {
+      held.clear()
       stop = listening.cloud.documents.watchQuery(
         changesSince(listening.userId, since - LISTENING_OVERLAP_MS),
         (snapshot) => void next(snapshot).catch(failed),
         failed,
       )
     }
-    begin()
+    begin(anchor)
     return () => stop()
   }
 
