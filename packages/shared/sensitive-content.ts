@@ -86,3 +86,6 @@ export function looksLikePasswordValue(text: string): boolean {
   if (NOT_PASSWORDS.some((pattern) => pattern.test(value))) return false
   return CHARACTER_CLASSES.filter((characters) => characters.test(value)).length >= 3
 }
+
+/** Stands where a sensitive text is hidden. Dots are no words: the full-text index finds nothing in it. */
+export const MASK = '••••••••'

@@ -1,6 +1,7 @@
+import { MASK } from '../../../packages/shared/sensitive-content.ts'
 import { domainFromSourceUrl } from '../../../packages/shared/website-rules.ts'
 import { textOf } from './metadata-values.ts'
-import { MASK, openTexts, type SealedTexts } from '../store/sensitive-texts.ts'
+import { openTexts, type SealedTexts } from '../store/sensitive-texts.ts'
 import { memoryOf, type Store } from '../store/store.ts'
 
 /** What lists, counts and searches over many clips need of their sealed metadata. */

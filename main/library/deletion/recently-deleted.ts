@@ -1,3 +1,4 @@
+import { MASK } from '../../../packages/shared/sensitive-content.ts'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { ClipboardItem, ClipType } from '../../../packages/shared/clip.ts'
 import type { RecentlyDeletedItem } from '../../../packages/shared/search-filters.ts'
@@ -7,7 +8,7 @@ import { getItem } from '../clips/clip-reads.ts'
 import { eraseClips, type ErasedClip } from './erase-clips.ts'
 import { scheduleIndexUpkeep } from '../store/full-text-index.ts'
 import { isRepaired } from '../store/repairs.ts'
-import { MASK, openTexts, type SealedTexts } from '../store/sensitive-texts.ts'
+import { openTexts, type SealedTexts } from '../store/sensitive-texts.ts'
 import { inSlices } from '../store/slices.ts'
 import type { SqlValue, Store } from '../store/store.ts'
 

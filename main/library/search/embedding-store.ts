@@ -1,4 +1,4 @@
-import { MASK } from '../store/sensitive-texts.ts'
+import { MASK } from '../../../packages/shared/sensitive-content.ts'
 import type { SqlValue, Store } from '../store/store.ts'
 
 /** Place in a walk through all clips, newest first. */

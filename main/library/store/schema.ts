@@ -1,8 +1,8 @@
+import { MASK } from '../../../packages/shared/sensitive-content.ts'
 import { openClipCounts } from './clip-counts.ts'
 import type { Store } from './store.ts'
 import { openFullTextIndex } from './full-text-index.ts'
 import { encryptExistingRows, halveInflatedCopyCounts, removeOldPlainCopy } from './one-time-migrations.ts'
-import { MASK } from './sensitive-texts.ts'
 import { startPass } from './slices.ts'
 
 const FIRST_TABLES = `

@@ -1,3 +1,4 @@
+import { MASK } from '../../../packages/shared/sensitive-content.ts'
 import type { ItemMetadata } from '../../../packages/shared/clip.ts'
 import { scheduleIndexUpkeep } from './full-text-index.ts'
 import type { Store } from './store.ts'
@@ -7,9 +8,6 @@ import type { Store } from './store.ts'
  * this key; their columns, which the full-text index and the embeddings read, hold the mask instead.
  */
 const SEALED_TEXTS = 'sealedTexts'
-
-/** Dots are no words: the full-text index finds nothing in it. */
-export const MASK = '••••••••'
 
 export interface ClipTexts {
   title: string
