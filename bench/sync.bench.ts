@@ -11,8 +11,10 @@ import { ClipboardDatabase } from '../main/library/clipboard-database.ts'
 import { startBridge } from '../main/bridge/bridge-transport.ts'
 import { getSettings, updateSettings } from '../main/core/settings-store.ts'
 import { configureMonitor } from '../main/services/settings-effects.ts'
+import { TIMELINE_DONE } from '../main/shell/start/account-tasks.ts'
 import { createServices } from '../main/shell/start/create-services.ts'
 import { wireEvents } from '../main/shell/start/event-wiring.ts'
+import { markDone } from '../main/shell/start/one-time-tasks.ts'
 import { createMemoryDesktop } from '../platform/memory/memory-desktop.ts'
 import type { StandInCloud } from '../test/cloud/start-cloud.ts'
 import type { Figure } from './figure.ts'
@@ -29,7 +31,8 @@ const DAY = 200
 const COPIES = 30
 /** Longer than a copy waits for what is found out about it. */
 const BETWEEN_COPIES_MS = 2500
-const SETTLING_MS = 5000
+/** Processor time in a second of a program that has nothing to do. */
+const IDLE_MS = 15
 /** Of every account. */
 const PASSWORD = 'correct horse'
 
@@ -168,6 +171,15 @@ async function serveDevice(): Promise<void> {
     markSynced(uid: string) {
       setPullCursor(uid, Date.now())
       markBackfillDone(uid)
+      markDone(TIMELINE_DONE)
+    },
+    /** An opened library first has a look at all of its clips. */
+    async untilIdle() {
+      for (let used = Infinity; used > IDLE_MS;) {
+        const before = process.cpuUsage()
+        await wait(1000)
+        used = process.cpuUsage(before).user / 1000
+      }
     },
     async signIn(email: string, password: string) {
       await syncEngine.signIn(email, password)
@@ -220,7 +232,7 @@ export default async function measureSync(): Promise<Figure[]> {
       await each.ask('markSynced', uid)
       await each.ask('signIn', 'ann@example.com', PASSWORD)
     }
-    await wait(SETTLING_MS)
+    await Promise.all([one.ask('untilIdle'), two.ask('untilIdle')])
 
     const waits: number[] = []
     for (let i = 0; i < COPIES; i++) {

@@ -29,7 +29,7 @@ await build({
   logLevel: 'warning',
 })
 // Threads are loaded from beside the program.
-for (const name of ['database-worker.js', 'embedding-worker.js'])
+for (const name of readdirSync(join(root, 'build')).filter((name) => /-worker\.c?js$/.test(name)))
   copyFileSync(join(root, 'build', name), join(outdir, name))
 
 // The library looks for its thread beside the program.

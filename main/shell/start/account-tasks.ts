@@ -12,7 +12,7 @@ const REARM_MS = 30 * 60_000
 const CAPTION_BATCH = 10
 const CAPTION_PAUSE_MS = 250
 const CAPTIONS_DONE = 'caption-cloud-backfill-v2.done'
-const TIMELINE_DONE = 'timeline-repair-v1.done'
+export const TIMELINE_DONE = 'timeline-repair-v1.done'
 
 /** Tells when a condition begins to hold, and again after half an hour in which it went on. */
 export function risingEdge(rearmMs = REARM_MS) {
