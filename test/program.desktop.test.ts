@@ -1,4 +1,4 @@
-import { copyFileSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { copyFileSync, existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, expect, it, vi } from 'vitest'
 import { ClipboardDatabase } from '../main/library/clipboard-database.ts'
@@ -171,5 +171,7 @@ it('ends with the desktop session of its user', async () => {
   const other = await RunningProgram.start()
   session.stop()
   expect(await other.ended).toBe(0)
+  // That is no crash.
+  expect(existsSync(dataFile('logs/crash.log'))).toBe(false)
   vi.unstubAllEnvs()
 })

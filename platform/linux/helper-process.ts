@@ -1,7 +1,8 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { existsSync, readFileSync, rmSync, symlinkSync } from 'node:fs'
-import type { Socket } from 'node:net'
-import { delimiter, join } from 'node:path'
+import { connect, type Socket } from 'node:net'
+import { delimiter, join, resolve } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import type { ChildGone } from '../app.ts'
 import { builtPath } from '../folders.ts'
 import {
@@ -56,6 +57,29 @@ function hasEnded(pid: number): boolean {
 
 class NoDisplayError extends Error {}
 
+/** A display server that ends lets go of its programs a moment before its own socket. */
+const DISPLAY_ENDS_MS = 100
+
+/** Where the display of this session listens; null for one on another computer. */
+function displaySocket({ WAYLAND_DISPLAY: wayland, XDG_RUNTIME_DIR: folder = '', DISPLAY = '' } = process.env) {
+  if (wayland) return resolve(folder, wayland)
+  const [, number] = /^(?:unix)?:(\d+)/.exec(DISPLAY) ?? []
+  return number ? `/tmp/.X11-unix/X${number}` : null
+}
+
+async function isDisplayThere(): Promise<boolean> {
+  await wait(DISPLAY_ENDS_MS)
+  const path = displaySocket()
+  if (!path) return true
+  return new Promise((tell) => {
+    const socket = connect(path, () => {
+      socket.destroy()
+      tell(true)
+    })
+    socket.on('error', () => tell(false))
+  })
+}
+
 /**
  * The process behind all windows: GTK and WebKit, run by GJS. It is started again when it is lost; calls made in the
  * meantime wait for the new one.
@@ -63,9 +87,8 @@ class NoDisplayError extends Error {}
 export class HelperProcess {
   readonly #served: Served<CoreOperations> = {}
   readonly #restarted: (() => void)[] = []
-  readonly #lost: (() => void)[] = []
+  readonly #lost: ((gone: ChildGone) => void)[] = []
   #sessionOver = () => {}
-  #crashed: (gone: ChildGone) => void = () => {}
   readonly #waiting: (() => void)[] = []
   readonly #respawns: number[] = []
   #wire: HelperWire | undefined
@@ -83,13 +106,9 @@ export class HelperProcess {
     this.#restarted.push(putBack)
   }
 
-  onLost(listener: () => void): void {
-    this.#lost.push(listener)
-  }
-
   /** It went although its display is still there. */
-  onCrash(listener: (gone: ChildGone) => void): void {
-    this.#crashed = listener
+  onLost(listener: (gone: ChildGone) => void): void {
+    this.#lost.push(listener)
   }
 
   /** The display went away while the program ran: its user has logged out. */
@@ -143,25 +162,25 @@ export class HelperProcess {
     return { child, wire }
   }
 
-  #recover(wish: HelperStart, code: number | null, signal: NodeJS.Signals | null): void {
-    this.#wire?.close('The desktop helper was lost')
+  async #recover(wish: HelperStart, code: number | null, signal: NodeJS.Signals | null): Promise<void> {
+    const lost = this.#wire
     this.#wire = undefined
+    // With its display, every program of a session goes: that is no crash.
+    if (!this.#ending && !(await isDisplayThere())) return this.#sessionOver()
+    lost?.close('The desktop helper was lost')
     if (this.#ending) return
     const reason = signal === 'SIGKILL' ? 'killed' : code === 0 ? 'clean-exit' : 'crashed'
-    for (const listener of this.#lost) listener()
-    this.#respawn(wish, { type: 'helper', reason, exitCode: code ?? 1 })
+    for (const listener of this.#lost) listener({ type: 'helper', reason, exitCode: code ?? 1 })
+    this.#respawn(wish)
   }
 
-  /** With the display, every program of a session goes: only the next start tells that from a crash. */
-  #respawn(wish: HelperStart, gone?: ChildGone): void {
+  #respawn(wish: HelperStart): void {
     const delay = respawnDelay(this.#respawns, Date.now())
     setTimeout(() => {
       if (this.#ending) return
       this.#respawns.push(Date.now())
-      const report = () => gone && this.#crashed(gone)
-      this.start(wish).then(report, (error: Error) => {
+      this.start(wish).catch((error: Error) => {
         if (error instanceof NoDisplayError) return this.#sessionOver()
-        report()
         console.error(`[desktop] the helper did not start again: ${error.message}`)
         this.#respawn(wish)
       })

@@ -85,8 +85,10 @@ export function createLinuxDesktop({ updateKey }: LinuxDesktopOptions = {}): Des
   }
   const app = new LinuxApp(start, () => helper.endNow())
   helper.onSessionOver(() => app.quit())
-  helper.onLost(() => windows.loseAll())
-  helper.onCrash((gone) => app.emit('child-gone', gone))
+  helper.onLost((gone) => {
+    app.emit('child-gone', gone)
+    windows.loseAll()
+  })
 
   return {
     app,
