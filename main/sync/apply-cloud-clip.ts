@@ -10,7 +10,6 @@ import { HANDOFF_APPLY_WINDOW_MS } from '../../packages/shared/live-handoff.ts'
 import { clipShelfRecency } from '../../packages/shared/shelf-rules.ts'
 import { imageDupKeyFromDataUrl } from '../capture/clipboard/clipboard-signature.ts'
 import { markSyncedDupKey } from '../capture/synced-pictures.ts'
-import { getDeviceId } from '../core/device-identity.ts'
 import { storeCloudClip } from './received-clip.ts'
 import type { SyncContext } from './sync-context.ts'
 
@@ -49,13 +48,18 @@ function revive({ library, deletion }: SyncContext, clip: CloudClipboardDocument
 }
 
 /** Does to the library what one clip of the cloud asks for. */
-export async function applyCloudClip(context: SyncContext, document: CloudDocument): Promise<Applied> {
+export async function applyCloudClip(
+  context: SyncContext,
+  document: CloudDocument,
+  /** This device. */
+  deviceId: string,
+): Promise<Applied> {
   const { library, callbacks } = context
   const clip = readClipDocument(document)
   if (clip.deletedAt !== null) return applyTombstone(context, clip, clip.deletedAt)
   if (!isWholeClip(clip)) return 'nothing'
 
-  const isOwn = clip.deviceId === getDeviceId()
+  const isOwn = clip.deviceId === deviceId
   const isRevived = revive(context, clip, isOwn)
   const isHere = isLookAlikeKey(clip.hash) ? library.isLive(clip.id) : library.hasItemWithHash(clip.hash)
   if (isOwn && isHere) return isRevived ? 'listed' : 'nothing'

@@ -1,5 +1,6 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { readClipDocument } from '../../packages/shared/cloud-clip-document.ts'
+import { getDeviceId } from '../core/device-identity.ts'
 import { setPullCursor } from '../core/sync-progress.ts'
 import { applyCloudClip } from './apply-cloud-clip.ts'
 import type { CloudDocument } from './cloud/cloud.ts'
@@ -61,11 +62,12 @@ export class PullInbox {
   /** Returns whether lists of the pages are out of date. */
   async #apply(batch: readonly CloudDocument[]): Promise<boolean> {
     let isListed = false
+    const deviceId = getDeviceId()
     await this.historyClear.settled()
     await this.context.library.waitForLog()
     for (let begin = performance.now(), at = 0; at < batch.length && this.listening.isCurrent(); at++) {
       const document = batch[at]!
-      if ((await applyCloudClip(this.context, document)) === 'listed') isListed = true
+      if ((await applyCloudClip(this.context, document, deviceId)) === 'listed') isListed = true
       this.newest = Math.max(this.newest, readClipDocument(document).syncedAt)
       if (performance.now() - begin < SLICE_MS) continue
       await nextTurn()
