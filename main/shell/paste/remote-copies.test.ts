@@ -115,3 +115,9 @@ it('keeps the newer of two copies whose events were missed, in whatever order th
   await older.apply()
   expect(desktop.clipboard.now.text).toBe('newer')
 })
+
+it('puts only the newest of several copies on the clipboard of a device that comes back', async () => {
+  for (const ago of [50_000, 40_000, 30_000]) copies.maybeAutoCopyFromHistory(arrive(`${ago} ago`, { ago }).clip)
+  await vi.waitFor(() => expect(desktop.clipboard.now.text).toBe('30000 ago'))
+  expect(desktop.dialogs.notices).toHaveLength(1)
+})

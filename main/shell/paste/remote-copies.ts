@@ -1,3 +1,4 @@
+import { setTimeout as pause } from 'node:timers/promises'
 import type { ClipboardItem } from '../../../packages/shared/clip.ts'
 import {
   createHandoffEcho,
@@ -20,6 +21,9 @@ import { makeClipLocal } from './paste-clip.ts'
 
 /** A copy can come by two ways: as the newest copy's event, and as a fresh clip of the history. */
 const REPEAT_GUARD_MS = 8_000
+/** A device that comes back gets all copies of the last minute at once: only the newest is meant for its clipboard. */
+const LATE_MS = 3000
+const BURST_MS = 250
 const NOTICE_LETTERS = 80
 
 export type RemoteCopiesDeps = Pick<
@@ -37,6 +41,7 @@ export function createRemoteCopies(deps: RemoteCopiesDeps) {
   let echo: HandoffEcho | null = null
   let watermark: HandoffWatermark | null = null
   let last = { hash: '', at: 0, copiedAt: 0 }
+  let newestOffered = 0
 
   /** Also of a copy that the user's rules kept out of the library. */
   function lastLocalCopyAt(): number {
@@ -90,7 +95,10 @@ export function createRemoteCopies(deps: RemoteCopiesDeps) {
   }
 
   async function applyFresh(clip: ClipboardItem, copiedAt: number, mayApply: () => boolean): Promise<void> {
-    if (!mayApply() || (await put(clip, copiedAt, mayApply)) !== 'written') return
+    if (Date.now() - copiedAt > LATE_MS) await pause(BURST_MS)
+    if (!mayApply()) return
+    const outcome = await inTurn.history.run(() => put(clip, copiedAt, mayApply))
+    if (outcome !== 'written') return
     logLatency({ checkpoint: 'applied-via-history', contentEventAt: copiedAt, appliedAt: Date.now() })
     tellUser(clip)
   }
@@ -126,16 +134,17 @@ export function createRemoteCopies(deps: RemoteCopiesDeps) {
           now - copiedAt <= HANDOFF_APPLY_WINDOW_MS &&
           now - localCopyAt >= HANDOFF_LOCAL_COPY_GUARD_MS &&
           // A clip that was only pinned elsewhere is older than what the user copied here since.
-          copiedAt >= Math.max(localCopyAt, last.copiedAt) &&
+          copiedAt >= Math.max(localCopyAt, last.copiedAt, newestOffered) &&
           !isRepeat(clip)
         )
       }
       const { sensitive, transferPending, deviceId } = clip.metadata
       // Files that are still on their way here are told of again when they have arrived.
       if (sensitive || transferPending || deviceId === getDeviceId() || !mayApply()) return
-      inTurn.history
-        .run(() => applyFresh(clip, copiedAt, mayApply))
-        .catch((error: Error) => console.warn('[auto-copy-history] pipeline failed:', error.message))
+      newestOffered = copiedAt
+      applyFresh(clip, copiedAt, mayApply).catch((error: Error) =>
+        console.warn('[auto-copy-history] pipeline failed:', error.message),
+      )
     },
   }
 }
