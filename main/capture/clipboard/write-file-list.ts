@@ -113,21 +113,18 @@ export async function writeFilePathsLinux(clipboard: SharedClipboard, paths: rea
   if (!paths.every((path) => isAbsolute(path))) return writeAsText(clipboard, paths)
   const addresses = paths.map((path) => pathToFileURL(path).href)
   const list = addresses.map((address) => `${address}\n`).join('')
-  const isWayland = Boolean(process.env.WAYLAND_DISPLAY)
-  if (!isWayland) {
-    try {
-      // Many file managers paste only what is in their own format, which tools cannot offer beside the list.
-      const raw = {
-        'x-special/gnome-copied-files': Buffer.from(['copy', ...addresses].join('\n')),
-        'text/uri-list': Buffer.from(list),
-      }
-      await clipboard.port.write({ text: paths.join('\n'), raw })
-      return 'files'
-    } catch (error) {
-      console.error('[clipboard] files are written through a tool:', (error as Error).message)
+  try {
+    // Many file managers paste only what is in their own format, which tools cannot offer beside the list.
+    const raw = {
+      'x-special/gnome-copied-files': Buffer.from(['copy', ...addresses].join('\n')),
+      'text/uri-list': Buffer.from(list),
     }
+    await clipboard.port.write({ text: paths.join('\n'), raw })
+    return 'files'
+  } catch (error) {
+    console.error('[clipboard] files are written through a tool:', (error as Error).message)
   }
-  const order = isWayland ? (['wl-copy', 'xclip'] as const) : (['xclip', 'wl-copy'] as const)
+  const order = process.env.WAYLAND_DISPLAY ? (['wl-copy', 'xclip'] as const) : (['xclip', 'wl-copy'] as const)
   for (const tool of order) {
     if (!(await hasLinuxTool(tool, clipboard.tools))) continue
     if (await writeThroughTool(clipboard, tool, LINUX_TOOLS[tool], list)) return 'files'

@@ -12,6 +12,8 @@ const MODIFIERS = [29, 97, 42, 54, 56, 100, 125, 126]
 const CONTROL = 29
 /** Until the question is gone and the window before it has the keyboard again. */
 const AFTER_QUESTION_MS = 400
+/** GNOME loses the keys that come sooner from a keyboard that was just opened. */
+const NEW_KEYBOARD_MS = 200
 /** Answers sooner than this were no user's. */
 const ASKED_MS = 1000
 
@@ -42,7 +44,8 @@ async function openKeyboard(): Promise<string | undefined> {
   const { code, results } = await portal.ask('Start', '(osa{sv})', opened, '', {})
   if (code !== 0) return undefined
   if (results.restore_token) GLib.file_set_contents_full(tokenFile(), results.restore_token as string, 0, 0o600)
-  if (Date.now() - began > ASKED_MS) await new Promise((resolve) => setTimeout(resolve, AFTER_QUESTION_MS))
+  const wasAsked = Date.now() - began > ASKED_MS
+  await new Promise((resolve) => setTimeout(resolve, wasAsked ? AFTER_QUESTION_MS : NEW_KEYBOARD_MS))
   return opened
 }
 

@@ -13,6 +13,7 @@ import { matches } from './keys.ts'
 import { hasLayers, Layer } from './layers.ts'
 import { setRules } from './page-context.ts'
 import { Page } from './page.ts'
+import { isWaylandSession } from './portal.ts'
 import { boundsInPoints, fromPoints, pointerState, serverTime } from './screen.ts'
 
 const FRAME_MS = 16
@@ -122,10 +123,10 @@ class HelperWindow {
 
   yieldFocus(): void {
     // Most Wayland desktops give it back only when the window is gone, which then cannot slide out.
-    if (this.#layer) return this.frame.hide()
-    const active = Gdk.Screen.get_default()!.get_active_window()
     const before = this.#focusedBefore
     this.#focusedBefore = null
+    if (this.#layer || (isWaylandSession && !before)) return this.frame.hide()
+    const active = Gdk.Screen.get_default()!.get_active_window()
     if (!before || active !== this.frame.get_window()) return
     // Asking a window that is gone is an error of ours in the X server's eyes.
     Gdk.error_trap_push()
