@@ -28,6 +28,7 @@ test.each([
   ['a copy without a time', { capturedAt: NaN }, {}, false],
   ['an event just after a copy made here', {}, { localCopyAt: now - 1900 }, false],
   ['an event 2 s after a copy made here', {}, { localCopyAt: now - 2000 }, true],
+  ['a copy of before the one made here', { capturedAt: now - 3000 }, { localCopyAt: now - 2500 }, false],
   ['an event before a copy of a clock set back', {}, { localCopyAt: now + 5 }, true],
   ['the first event', { seq: 1 }, { watermark: null }, true],
 ])('%s', (_case, changes, input, expected) => {

@@ -56,8 +56,9 @@ export function shouldApplyHandoff(
   const { deviceId, watermark, localCopyAt, now = Date.now() } = input
   if (event.deviceId === deviceId || !isHandoffNewer(event, watermark)) return false
   if (!(Math.abs(now - event.capturedAt) <= HANDOFF_APPLY_WINDOW_MS)) return false
-  const sinceLocalCopy = localCopyAt === null ? Infinity : now - localCopyAt
-  return sinceLocalCopy < 0 || sinceLocalCopy >= HANDOFF_LOCAL_COPY_GUARD_MS
+  if (localCopyAt === null || localCopyAt > now) return true
+  // One that was long on its way replaces nothing that was copied here since.
+  return now - localCopyAt >= HANDOFF_LOCAL_COPY_GUARD_MS && event.capturedAt >= localCopyAt
 }
 
 export function createHandoffEcho(
