@@ -42,20 +42,23 @@ function fits(value: unknown, fallback: unknown): boolean {
  */
 export class PersistedStore<Content extends object> {
   readonly #keepsCopy: boolean
+  readonly #isLasting: boolean
   #unreadable = false
   /** The file was damaged when it was last read anew, and nothing could take its place. */
   wasLost = false
 
   /**
    * The defaults stand in for what the file lacks, and for values of a wrong kind. With `keepsCopy`, a copy of the last
-   * record takes the place of a file that is damaged or gone.
+   * record takes the place of a file that is damaged or gone. What changes many times a second and can be found out anew
+   * is not `isLasting`: it survives the program's end, but perhaps no power cut.
    */
   constructor(
     readonly name: string,
     readonly defaults: Content,
-    { keepsCopy = false } = {},
+    { keepsCopy = false, isLasting = true } = {},
   ) {
     this.#keepsCopy = keepsCopy
+    this.#isLasting = isLasting
   }
 
   get path(): string {
@@ -121,7 +124,7 @@ export class PersistedStore<Content extends object> {
 
   replace(content: Partial<Content>): void {
     const text = `${JSON.stringify(content, null, 2)}\n`
-    writeWholeFile(this.path, text)
+    writeWholeFile(this.path, text, { isLasting: this.#isLasting })
     if (this.#keepsCopy) writeWholeFile(this.#copyPath, text)
   }
 

@@ -8,21 +8,30 @@ type Times = Record<string, number>
 /** A device that never caught up looks this far back. */
 export const CATCH_UP_LOOKBACK_MS = 30 * 24 * 3_600_000
 
-const handoffStore = new PersistedStore<{ watermarks: Record<string, HandoffWatermark> }>('sync-handoff', {
-  watermarks: {},
-})
+/** Without it everything is compared with the cloud once more. */
+const isLasting = false
+
+const handoffStore = new PersistedStore<{ watermarks: Record<string, HandoffWatermark> }>(
+  'sync-handoff',
+  { watermarks: {} },
+  { isLasting },
+)
 const watermarks = new AccountValues(handoffStore, 'watermarks')
 
-const backfillStore = new PersistedStore<{ done: Times; cursor: Times; catchUp: Times }>('sync-backfill', {
-  done: {},
-  cursor: {},
-  catchUp: {},
-})
+const backfillStore = new PersistedStore<{ done: Times; cursor: Times; catchUp: Times }>(
+  'sync-backfill',
+  { done: {}, cursor: {}, catchUp: {} },
+  { isLasting },
+)
 const done = new AccountValues(backfillStore, 'done')
 const backfillCursors = new AccountValues(backfillStore, 'cursor')
 const catchUpTimes = new AccountValues(backfillStore, 'catchUp')
 
-const pullStore = new PersistedStore<{ cursor: Times; clearSeen: Times }>('sync-pull', { cursor: {}, clearSeen: {} })
+const pullStore = new PersistedStore<{ cursor: Times; clearSeen: Times }>(
+  'sync-pull',
+  { cursor: {}, clearSeen: {} },
+  { isLasting },
+)
 const pullCursors = new AccountValues(pullStore, 'cursor')
 const clearsSeen = new AccountValues(pullStore, 'clearSeen')
 

@@ -8,15 +8,22 @@ export const UNFINISHED = '.part'
 let count = 0
 const unfinishedName = (path: string) => `${path}.${process.pid}-${++count}${UNFINISHED}`
 
-/** Writes a file that is either there whole or not at all, whatever ends the program or fills the disk. */
-export function writeWholeFile(path: string, content: string | Uint8Array, mode = 0o600): void {
+/**
+ * Writes a file that is either there whole or not at all, whatever ends the program or fills the disk. With `isLasting`
+ * false it does not wait for the disk, and a power cut can take the file.
+ */
+export function writeWholeFile(
+  path: string,
+  content: string | Uint8Array,
+  { mode = 0o600, isLasting = true } = {},
+): void {
   mkdirSync(dirname(path), { recursive: true })
   const unfinished = unfinishedName(path)
   try {
     const file = openSync(unfinished, 'w', mode)
     try {
       writeFileSync(file, content)
-      fsyncSync(file)
+      if (isLasting) fsyncSync(file)
     } finally {
       closeSync(file)
     }
