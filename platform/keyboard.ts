@@ -13,6 +13,16 @@ export interface HookedKey {
   isOurs: boolean
 }
 
+/** The user's keys are held back: until it is released, no program sees any. */
+export interface HeldKeyboard {
+  /** How many of the keys told of before `atHand` no program has seen. */
+  readonly unseen: number
+  /** Erases the last characters in the program in front and pastes in their place, without a key between. */
+  replaceTyped(count: number): Promise<void>
+  /** Passes on what was typed meanwhile. */
+  release(): Promise<void>
+}
+
 /** Keys and clicks in all programs, for text expansion. */
 export interface Keyboard extends EventSource<{ keydown: [key: HookedKey]; mousedown: [] }> {
   /** Whether the system lets us listen. */
@@ -23,6 +33,11 @@ export interface Keyboard extends EventSource<{ keydown: [key: HookedKey]; mouse
   modifiersHeld(): Promise<boolean>
   /** Whether a key pressed now would go to one of our own windows. */
   isOurs(): Promise<boolean>
+  /**
+   * Holds the user's keys back, for a moment. `atHand` is called when all keys up to then have been told of by `keydown`.
+   * Null where that cannot be done.
+   */
+  hold(atHand: () => void): Promise<HeldKeyboard | null>
   /**
    * Pastes in the program in front where the system presses keys for programs that its user allows it: the first time it
    * may ask, and this waits. False elsewhere and when refused.

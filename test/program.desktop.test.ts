@@ -120,6 +120,17 @@ it('opens neither its folders nor a debugger to others', async () => {
   expect(program.log).not.toContain('Debugger')
 })
 
+it('puts a snippet right where its trigger was while the user types on, and once from the shelf', async () => {
+  await display.run('xdotool', 'type', '--delay', '50', 'Yes! ;bye and More. ')
+  await expectPasted('Yes! Kind regards, Ann and More. ')
+  await type('Dear ')
+  await keys('ctrl+shift+v')
+  await expectFront('Vellumate')
+  await type(';bye')
+  await keys('Return')
+  await expectPasted('Dear Kind regards, Ann')
+})
+
 it('expands snippets and hears its shortcut, also after its helper was killed', async () => {
   await type('Thanks! ;bye ')
   await expectPasted('Thanks! Kind regards, Ann ')

@@ -255,6 +255,33 @@ it('hears keys typed anywhere, once asked to', async () => {
   await soon(() => expect(typed).toContain('2!true'))
   await display.run('xdotool', 'keyup', 'shift')
   expect(await desktop.keyboard.modifiersHeld()).toBe(false)
+
+  // The listener ends, as when another program takes the keyboard.
+  let listener = String(process.pid)
+  for (const name of ['vellumate', 'sh', 'xinput']) listener = await display.run('pgrep', '-P', listener, '-x', name)
+  process.kill(Number(listener))
+  typed.length = 0
+  await soon(async () => {
+    await display.run('xdotool', 'key', 'b')
+    expect(typed).toContain('48bfalse')
+  })
+})
+
+it('holds keys back and passes them on', async () => {
+  const typed: string[] = []
+  desktop.keyboard.on('keydown', ({ character }) => typed.push(character))
+  const field = await display.openTextField()
+  await display.run('xdotool', 'type', 'ab')
+  await soon(() => expect(field.text()).toBe('ab'))
+  let heard = 0
+  const held = await desktop.keyboard.hold(() => (heard = typed.length))
+  expect([heard, held?.unseen]).toEqual([2, 0])
+  await display.run('xdotool', 'type', 'Cd')
+  expect(field.text()).toBe('ab')
+  await desktop.clipboard.write({ text: 'pasted ' })
+  await held?.replaceTyped(1)
+  await held?.release()
+  await soon(() => expect(field.text()).toBe('apasted Cd'))
 })
 
 it('shows notices as plain text and hears the click', async () => {

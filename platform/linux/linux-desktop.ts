@@ -1,11 +1,13 @@
 import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import type { Desktop } from '../desktop.ts'
 import type { Drag } from '../drag.ts'
 import { Emitter } from '../events.ts'
 import { appFolders, builtPath, privateFolder } from '../folders.ts'
-import type { HookedKey, Keyboard } from '../keyboard.ts'
+import type { HeldKeyboard, HookedKey, Keyboard } from '../keyboard.ts'
 import type { DesktopWindow } from '../windows.ts'
 import { LinuxLoginItem } from './desktop-entry.ts'
+import { MARK_KEYCODE, X11Keyboard } from './held-keyboard.ts'
 import { findTool, HelperProcess } from './helper-process.ts'
 import { LinuxApp } from './linux-app.ts'
 import { LinuxClipboard } from './linux-clipboard.ts'
@@ -18,14 +20,21 @@ import { LinuxShortcuts } from './linux-shortcuts.ts'
 import { LinuxUpdater } from './linux-updater.ts'
 import { LinuxWindows } from './linux-windows.ts'
 
+/** That key as the hook tells of it. */
+const MARK_CODE = 3584 + MARK_KEYCODE - 8
+/** News of typed keys goes through some hands. */
+const MARK_MS = 1000
+
 class LinuxKeyboard extends Emitter<{ keydown: [key: HookedKey]; mousedown: [] }> implements Keyboard {
   #isHooked = false
+  #server: X11Keyboard | undefined
+  #onMark = () => {}
 
   constructor(readonly helper: HelperProcess) {
     super()
     helper.onRestart(() => this.#isHooked && void this.startHook())
     helper.serve({
-      'keyboard.keydown': (key) => this.emit('keydown', key),
+      'keyboard.keydown': (key) => (key.code === MARK_CODE ? this.#onMark() : this.emit('keydown', key)),
       'keyboard.mousedown': () => this.emit('mousedown'),
     })
   }
@@ -34,10 +43,30 @@ class LinuxKeyboard extends Emitter<{ keydown: [key: HookedKey]; mousedown: [] }
   hookAvailable = async () => !process.env.WAYLAND_DISPLAY && findTool('xinput') !== undefined
   startHook = async () => {
     this.#isHooked = (await this.hookAvailable()) && (await this.helper.ask('keyboard.startHook').catch(() => false))
+    if (this.#isHooked) await this.#x11Keyboard().catch((error: Error) => console.warn('[keyboard]', error.message))
     return this.#isHooked
   }
   modifiersHeld = () => this.helper.ask('keyboard.modifiersHeld')
   isOurs = () => this.helper.ask('keyboard.isOurs')
+  async #x11Keyboard(): Promise<X11Keyboard> {
+    if (!this.#server?.isOpen) this.#server = await X11Keyboard.open()
+    return this.#server
+  }
+
+  async hold(atHand: () => void): Promise<HeldKeyboard | null> {
+    if (process.env.WAYLAND_DISPLAY) return null
+    const marked = new Promise<void>((resolve) => {
+      this.#onMark = () => {
+        atHand()
+        resolve()
+      }
+    })
+    const held = await (await this.#x11Keyboard()).hold()
+    const isMarked = held && (await Promise.race([marked.then(() => true), wait(MARK_MS, false)]))
+    if (isMarked) return held
+    await held?.release()
+    return null
+  }
   pressPaste = async () => Boolean(process.env.WAYLAND_DISPLAY) && this.helper.ask('keyboard.pressPaste')
 }
 

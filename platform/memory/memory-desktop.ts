@@ -168,6 +168,7 @@ class MemoryKeyboard extends Emitter<{ keydown: [key: HookedKey]; mousedown: [] 
   hookAvailable = () => this.calls.run('keyboard.hookAvailable', [], () => this.available)
   startHook = () => this.calls.run('keyboard.startHook', [], () => this.available)
   modifiersHeld = () => this.calls.run('keyboard.modifiersHeld', [], () => this.modifiers)
+  hold = async () => null
   isOurs = () => this.calls.run('keyboard.isOurs', [], () => this.ours)
   pressPaste = () => this.calls.run('keyboard.pressPaste', [], () => this.pastes)
 }

@@ -9,8 +9,7 @@ let tool: ChildProcessWithoutNullStreams | undefined
 /** Its answers come in the order of the questions. */
 const questions = new Limiter(1)
 
-/** An xdotool that waits for what to do. It knows the keyboard's layout of this moment. */
-export function startXdotool(): ChildProcessWithoutNullStreams {
+function start(): ChildProcessWithoutNullStreams {
   const started = spawn('xdotool', ['-'])
   const forget = () => {
     if (tool === started) tool = undefined
@@ -24,12 +23,8 @@ export function startXdotool(): ChildProcessWithoutNullStreams {
   return started
 }
 
-/** Has it carry out one command; resolves when that is done. */
-export function askXdotool(
-  asked: ChildProcessWithoutNullStreams,
-  question: string,
-  limit: number,
-): Promise<ToolAnswer> {
+function ask(question: string, limit: number): Promise<ToolAnswer> {
+  const asked = (tool ??= start())
   return new Promise((resolve) => {
     let output = ''
     const settle = (ok: boolean) => {
@@ -64,5 +59,5 @@ export const withXdotoolSession =
   (run: RunTool): RunTool =>
   (file, args, options) => {
     if (file !== 'xdotool') return run(file, args, options)
-    return questions.run(() => askXdotool((tool ??= startXdotool()), args.join(' '), options.limit))
+    return questions.run(() => ask(args.join(' '), options.limit))
   }

@@ -42,6 +42,15 @@ it('under Wayland presses keys through the X server only in front of a window th
   vi.unstubAllEnvs()
 })
 
+it('pastes nothing into the shelf itself, where no other window took the keyboard over', async () => {
+  const { desktop, run, paste } = automation('linux', ['xdotool'])
+  desktop.keyboard.ours = true
+  await paste.simulatePaste({ isElsewhere: true })
+  expect(run).not.toHaveBeenCalled()
+  await paste.simulatePaste()
+  expect(run).toHaveBeenCalled()
+})
+
 it('sends nothing on macOS without the permission', () => {
   const { desktop, run, events, paste } = automation('darwin', [])
   desktop.app.trusted = false

@@ -4,7 +4,6 @@ import type { PageEvents } from '../../services/page-events.ts'
 import { track } from '../../core/analytics.ts'
 import { markCrashSessionClean } from '../../core/crash-reporting.ts'
 import { systemTools, type Tools } from '../../core/processes.ts'
-import { askXdotool, startXdotool } from '../../capture/sources/xdotool-session.ts'
 import { overlayLog } from '../../core/overlay-log.ts'
 
 const NOTICE_EVERY_MS = 60_000
@@ -67,14 +66,6 @@ export interface PasteAutomationDeps {
   tools?: Tools
 }
 
-export interface TypedReplacement {
-  /** Takes about as long as pressing a key. */
-  probe(): Promise<void>
-  /** Never rejects. `count` is how many characters go. */
-  replace(count: number): Promise<void>
-  end(): void
-}
-
 export type PasteAutomation = ReturnType<typeof createPasteAutomation>
 
 /** Keystrokes into the program in front. */
@@ -120,10 +111,7 @@ export function createPasteAutomation({ desktop, events, tools = systemTools }: 
   }
 
   async function paste(): Promise<void> {
-    if (!(await pressPasteKeys(await waitForFreeKeys()))) tellOfFailure()
-  }
-
-  function tellOfFailure(): void {
+    if (await pressPasteKeys(await waitForFreeKeys())) return
     overlayLog('simulatePaste failed: the keystroke could not be sent')
     void track({ type: 'app_error', platform, code: 'paste_automation_failed' })
     notifyPasteFailed()
@@ -146,36 +134,6 @@ export function createPasteAutomation({ desktop, events, tools = systemTools }: 
     }
     void track({ type: 'clipboard_paste', platform })
     if (platform === 'darwin' || platform === 'win32' || platform === 'linux') await paste()
-  }
-
-  /**
-   * Gets ready to erase what was typed last and to paste in its place. On X11 all keys then go out at once, and none of
-   * the user's comes between.
-   */
-  async function readyToReplace(): Promise<TypedReplacement> {
-    if (platform !== 'linux' || process.env.WAYLAND_DISPLAY) {
-      return {
-        end() {},
-        async probe() {},
-        async replace(count) {
-          await simulateBackspaces(count)
-          await simulatePaste()
-        },
-      }
-    }
-    const xdotool = startXdotool()
-    const probe = async () => void (await askXdotool(xdotool, 'getmouselocation', LINUX_TOOL_MS))
-    await probe()
-    return {
-      probe,
-      end: () => void xdotool.kill(),
-      async replace(count) {
-        void track({ type: 'clipboard_paste', platform })
-        // With Shift held for the user's next letter, the paste keys would be those of the shelf.
-        const keys = `key --clearmodifiers --delay 0 ${'BackSpace '.repeat(count)}ctrl+v`
-        if (!(await askXdotool(xdotool, keys, LINUX_TOOL_MS)).ok) tellOfFailure()
-      },
-    }
   }
 
   async function simulateBackspaces(count: number): Promise<void> {
@@ -232,7 +190,6 @@ export function createPasteAutomation({ desktop, events, tools = systemTools }: 
   return {
     simulatePaste,
     simulateBackspaces,
-    readyToReplace,
     notifyPasteFailed,
     openMacAccessibilitySettings,
     requestMacAccessibilityPermission,

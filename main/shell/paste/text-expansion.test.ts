@@ -37,8 +37,7 @@ beforeEach(() => {
 
 async function typeInto(text: string, between?: (desktop: ReturnType<typeof createMemoryDesktop>) => void) {
   const desktop = createMemoryDesktop()
-  const replace = vi.fn(async () => {})
-  const pasteAutomation = { readyToReplace: async () => ({ replace, async probe() {}, end() {} }) }
+  const pasteAutomation = { simulateBackspaces: vi.fn(async () => {}), simulatePaste: vi.fn() }
   const library = { listSnippets: () => snippets.map((snippet) => ({ ...snippet, id: '', name: '' }) as never) }
   const clipboard = new SharedClipboard(desktop.clipboard)
   createTextExpansion({ desktop, library, clipboard, pasteAutomation }).syncTextExpansion()
@@ -48,19 +47,32 @@ async function typeInto(text: string, between?: (desktop: ReturnType<typeof crea
     desktop.keyboard.emit('keydown', { code: LETTERS[character]!, character: '', ...modifiers })
     if (character === 'i') between?.(desktop)
   }
-  return { desktop, replace }
+  return { desktop, pasteAutomation }
 }
 
 it('erases the trigger with its end and pastes the body with it', async () => {
-  const { desktop, replace } = await typeInto('sij\bg ')
-  await vi.waitFor(() => expect(replace).toHaveBeenCalledWith(4))
+  const { desktop, pasteAutomation } = await typeInto('sij\bg ')
+  await vi.waitFor(() => expect(pasteAutomation.simulatePaste).toHaveBeenCalled())
+  expect(pasteAutomation.simulateBackspaces).toHaveBeenCalledWith(4)
   const snapshot = await desktop.clipboard.snapshot()
   await desktop.clipboard.load(snapshot, ['text/plain'])
   expect(snapshot.text()).toBe('Best regards ')
 })
 
-it('forgets what was typed before a click', async () => {
-  const { replace } = await typeInto('sig ', (desktop) => desktop.keyboard.emit('mousedown'))
+it('leaves alone what is typed into our own windows, or on a keyboard of another script', async () => {
+  const { desktop, pasteAutomation } = await typeInto('')
+  const key = { shift: false, control: false, alt: false, meta: false, isOurs: false }
+  const cyrillic = { s: 'ы', i: 'ш', g: 'п', ' ': ' ' }
+  for (const [letter, character] of Object.entries(cyrillic))
+    desktop.keyboard.emit('keydown', { ...key, code: LETTERS[letter]!, character })
+  for (const letter of 'sig ')
+    desktop.keyboard.emit('keydown', { ...key, code: LETTERS[letter]!, character: letter, isOurs: true })
   await new Promise((resolve) => setTimeout(resolve, 20))
-  expect(replace).not.toHaveBeenCalled()
+  expect(pasteAutomation.simulateBackspaces).not.toHaveBeenCalled()
+})
+
+it('forgets what was typed before a click', async () => {
+  const { pasteAutomation } = await typeInto('sig ', (desktop) => desktop.keyboard.emit('mousedown'))
+  await new Promise((resolve) => setTimeout(resolve, 20))
+  expect(pasteAutomation.simulateBackspaces).not.toHaveBeenCalled()
 })

@@ -7,16 +7,9 @@ import { addCrashBreadcrumb, isCrashSafeMode, recordError } from '../../core/cra
 import { getSettings } from '../../core/settings-store.ts'
 import type { ClipboardDatabase } from '../../library/clipboard-database.ts'
 import { characterOf, TriggerBuffer } from './expansion-triggers.ts'
-import type { PasteAutomation, TypedReplacement } from './paste-automation.ts'
+import type { PasteAutomation } from './paste-automation.ts'
 
 const IDLE_RESET_MS = 10_000
-/** Who has typed nothing for so long has stopped for a moment. */
-const PAUSE_MS = 300
-/** From our keystrokes until the program in front has fetched the text; more while the computer is busy. */
-const KEYS_TAKE_MS = 15
-const PROBES = 5
-/** The user's rhythm is that of the last keys. */
-const GAPS = 5
 /** Our own keystrokes come back through the hook for a moment. */
 const DEAF_AFTER_PASTE_MS = 250
 
@@ -25,11 +18,24 @@ const TERMINATORS: Record<number, string> = { 57: ' ', 28: '\n', 3612: '\n', 15:
 /** Control, Shift, Alt and Meta on both sides, and Caps Lock. */
 const MODIFIERS = new Set([29, 3613, 42, 54, 56, 3640, 3675, 3676, 58])
 
+/** What these keys have typed, or null when they did more than that, such as moving to another place. */
+function textOfKeys(keys: readonly HookedKey[]): string | null {
+  let text = ''
+  for (const key of keys) {
+    if (MODIFIERS.has(key.code)) continue
+    const character = TERMINATORS[key.code] ?? key.character
+    if (key.code === BACKSPACE && text) text = text.slice(0, -1)
+    else if (!character || character === '\t' || key.control || key.meta || key.alt) return null
+    else text += character
+  }
+  return text
+}
+
 export interface TextExpansionDeps {
   desktop: Pick<Desktop, 'keyboard'>
   library: Pick<ClipboardDatabase, 'listSnippets'>
   clipboard: SharedClipboard
-  pasteAutomation: Pick<PasteAutomation, 'readyToReplace'>
+  pasteAutomation: Pick<PasteAutomation, 'simulatePaste' | 'simulateBackspaces'>
 }
 
 export type TextExpansion = ReturnType<typeof createTextExpansion>
@@ -39,46 +45,36 @@ export function createTextExpansion(deps: TextExpansionDeps) {
   const { keyboard } = deps.desktop
   const buffer = new TriggerBuffer()
   let isPaused = true
-  /** What was typed behind a trigger while its snippet is on its way; null when none is. */
-  let typedOn: string | null = null
+  let isExpanding = false
+  /** The keys behind a trigger while its snippet is on its way. */
+  let typedOn: HookedKey[] = []
   /** Our own keystrokes are under way. */
   let isDeaf = false
-  let heardKey = () => {}
-  /** Between the last keys, in milliseconds. */
-  const gaps: number[] = []
   let isListening = false
   let lastKeyAt = 0
 
-  /** Whether our keys can go out now: after a pause, or when there is time for them until the user's next one. */
-  async function isMyTurn({ probe }: TypedReplacement): Promise<boolean> {
-    const began = performance.now()
-    await probe()
-    const now = performance.now()
-    const sinceKey = now - lastKeyAt
-    return sinceKey > PAUSE_MS || sinceKey + KEYS_TAKE_MS + PROBES * (now - began) < Math.min(...gaps)
-  }
-
-  /** Puts the snippet in the place of its trigger and of all that was typed behind it, which it brings along. */
+  /** Puts the snippet in the place of its trigger and of what was typed behind it, which it brings along. */
   async function replaceTrigger(trigger: string, text: string): Promise<void> {
     const { clipboard, pasteAutomation } = deps
-    const keys = await pasteAutomation.readyToReplace()
-    while (typedOn !== null) {
-      const behind: string = typedOn
+    let heard = 0
+    const held = await keyboard.hold(() => (heard = typedOn.length))
+    try {
+      const behind = held ? textOfKeys(typedOn.slice(0, heard - held.unseen)) : ''
+      if (behind === null) return
       await clipboard.port.write({ text: text + behind })
-      const isHeld = await keyboard.modifiersHeld().catch(() => false)
-      const isTime = !isHeld && (await isMyTurn(keys))
-      if (typedOn !== behind) continue
-      if (!isTime) {
-        await nextKey(PAUSE_MS)
-        continue
-      }
       isDeaf = true
-      await keys.replace(trigger.length + 1 + behind.length)
+      const count = trigger.length + 1 + behind.length
+      if (held) await held.replaceTyped(count)
+      else {
+        await pasteAutomation.simulateBackspaces(count)
+        await pasteAutomation.simulatePaste()
+      }
       void track({ type: 'text_expansion_fired', platform: process.platform })
-      break
+    } finally {
+      await held?.release()
+      // Not before: the user's keys wait.
+      await clipboard.takeNote({ type: 'text', content: text })
     }
-    keys.end()
-    await clipboard.takeNote({ type: 'text', content: text })
   }
 
   async function expand(terminator: string): Promise<void> {
@@ -86,48 +82,26 @@ export function createTextExpansion(deps: TextExpansionDeps) {
     if (!found?.body) return
     // A tab would move the focus again.
     const text = terminator === '\t' ? found.body : found.body + terminator
-    typedOn = ''
+    typedOn = []
+    isExpanding = true
     try {
       await deps.clipboard.alone(() => replaceTrigger(found.trigger, text))
       if (isDeaf) await wait(DEAF_AFTER_PASTE_MS)
     } catch (error) {
       recordError('text-expansion:expand', error)
     } finally {
-      isDeaf = false
-      typedOn = null
+      isExpanding = isDeaf = false
       buffer.clear()
     }
-  }
-
-  /** Resolves with the next key or click, or when none has come for a while. */
-  const nextKey = (withinMs: number) =>
-    new Promise<void>((resolve) => {
-      const timer = setTimeout(resolve, withinMs)
-      heardKey = () => {
-        clearTimeout(timer)
-        resolve()
-      }
-    })
-
-  /** Notes a key that follows a trigger whose snippet is on its way. One that does more than type ends that. */
-  function typeOn(key: HookedKey): void {
-    if (typedOn === null || MODIFIERS.has(key.code)) return
-    const character = TERMINATORS[key.code] ?? characterOf(key)
-    const isPlain = !key.control && !key.meta && !key.alt && character !== '\t'
-    if (key.code === BACKSPACE && typedOn) typedOn = typedOn.slice(0, -1)
-    else typedOn = isPlain && character ? typedOn + character : null
   }
 
   function handleKey(key: HookedKey, now = performance.now()): void {
     if (isPaused || isDeaf) return
     if (now - lastKeyAt > IDLE_RESET_MS) buffer.clear()
-    gaps.push(now - lastKeyAt)
-    if (gaps.length > GAPS) gaps.shift()
     lastKeyAt = now
-    if (typedOn !== null) typeOn(key)
+    if (isExpanding) typedOn.push(key)
     else if (key.isOurs) buffer.clear()
     else readKey(key)
-    heardKey()
   }
 
   function readKey(key: HookedKey): void {
@@ -141,19 +115,13 @@ export function createTextExpansion(deps: TextExpansionDeps) {
     else buffer.clear()
   }
 
-  function handleClick(): void {
-    buffer.clear()
-    typedOn = null
-    heardKey()
-  }
-
   async function startTextExpansion(): Promise<void> {
     if (isListening && isPaused) addCrashBreadcrumb('app', 'text_expansion_resumed')
     isPaused = false
     buffer.clear()
     if (isListening || isCrashSafeMode()) return
     isListening = true
-    const stop = [keyboard.on('keydown', handleKey), keyboard.on('mousedown', handleClick)]
+    const stop = [keyboard.on('keydown', handleKey), keyboard.on('mousedown', buffer.clear)]
     const started = await keyboard.startHook().catch((error: unknown) => {
       recordError('text-expansion:start', error)
       return false

@@ -1,0 +1,47 @@
+/** As much of the X11 client as is called here. */
+declare module 'x11' {
+  import type { Socket } from 'node:net'
+
+  type Answer<Value> = (error: Error | null, value: Value) => void
+
+  export interface KeyEvent {
+    name: string
+    keycode: number
+    /** The modifiers that were held. */
+    buttons: number
+  }
+  export interface KeyPresser {
+    KeyPress: number
+    KeyRelease: number
+    FakeInput(type: number, keycode: number, delay: number, window: number, x: number, y: number): void
+  }
+  export interface Client {
+    stream: Socket
+    on(name: 'event', listener: (event: KeyEvent) => void): void
+    on(name: 'error' | 'end', listener: (error?: Error) => void): void
+    flush(): void
+    terminate(): void
+    require(extension: 'xtest', answer: Answer<KeyPresser>): void
+    GrabKeyboard(
+      window: number,
+      ownerEvents: 0 | 1,
+      time: number,
+      pointerMode: 0 | 1,
+      keyboardMode: 0 | 1,
+      answer: Answer<number>,
+    ): void
+    UngrabKeyboard(time: number): void
+    /** A bit for each key. */
+    QueryKeymap(answer: Answer<Uint8Array>): void
+    GetKeyboardMapping(first: number, count: number, answer: Answer<number[][]>): void
+    GetModifierMapping(answer: Answer<number[][]>): void
+  }
+  export interface Display {
+    client: Client
+    screen: { root: number }[]
+    min_keycode: number
+    max_keycode: number
+  }
+  const x11: { createClient(options: { bufferRequests: boolean }, answer: Answer<Display>): Client }
+  export default x11
+}
