@@ -99,6 +99,17 @@ it('calls, writes, looks up and copies what the text names', async () => {
   expect(offered).not.toMatch(/Long Street|1234|#ff8000/)
 })
 
+it('writes to the whole address where an older version stored its end', async () => {
+  const metadata: ItemMetadata = { entities: { emails: ['rgen@post.example'] } }
+  const { id } = core.library.upsertItem(textClip('jürgen@post.example', { metadata }))
+  expect(await open(id)).toContain('Email jürgen@post.example')
+  core.desktop.menus.pickShown('Email jürgen@post.example')
+  expect(core.desktop.calls.of('dialogs.openExternal')).toEqual([['mailto:j%C3%BCrgen@post.example']])
+
+  const secret = core.library.upsertItem(textClip('ann@post.example', { metadata: { ...metadata, sensitive: true } }))
+  expect(JSON.stringify(await open(secret.id))).not.toContain('post.example')
+})
+
 it('opens files that are there, and asks little of a clip that somebody shared', async () => {
   const path = join(core.home, 'notes.txt')
   writeFileSync(path, 'x')

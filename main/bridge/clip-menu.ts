@@ -1,3 +1,4 @@
+import { detectEntities } from '../../packages/shared/entities.ts'
 import { cutText } from '../../packages/shared/cut-text.ts'
 import { existsSync } from 'node:fs'
 import type { ClipboardItem } from '../../packages/shared/clip.ts'
@@ -99,11 +100,14 @@ function flagsPart({ isPinned, isFavorite, metadata }: ClipboardItem, choose: Ch
 }
 
 /** What the text names, ready to be called, written to or looked up. */
-function entitiesPart({ metadata }: ClipboardItem, open: (url: string) => () => void): Entry[] {
+function entitiesPart({ type, content, metadata }: ClipboardItem, open: (url: string) => () => void): Entry[] {
   const { mapsProvider } = getSettings()
   const maps = mapsProvider === 'google' ? 'Google' : 'Apple'
   const some = (list: unknown) => textsOf(list).slice(0, MOST_OF_AN_ENTITY)
-  const { addresses, phones, emails } = metadata.entities ?? {}
+  const { addresses, phones } = metadata.entities ?? {}
+  const text = type === 'html' ? String(metadata.plainText ?? '') : type === 'image' || type === 'file' ? '' : content
+  // Older versions stored only the end of an address such as "jürgen@example.com".
+  const emails = detectEntities(text)?.emails ?? metadata.entities?.emails
   return [
     ...some(addresses).map((address) => ({
       label: `Open in ${maps} Maps: ${shorten(address, 40)}`,

@@ -24,7 +24,7 @@ export type UpsertInput = Partial<Omit<ClipboardItem, 'copyCount' | 'collectionI
   remote?: boolean
   /** The picture lies in the file that `metadata.imagePath` names already: a new row keeps no second one. */
   isOffloaded?: boolean
-  /** The content sealed beforehand, by `sealAhead`. */
+  /** The content sealed beforehand, by `prepareCopy`. */
   sealedContent?: string
   /** The stored picture that shows the same, found beforehand by `findSamePicture`: this never decodes one. */
   samePicture?: string | null
