@@ -1,5 +1,4 @@
 import { cpSync } from 'node:fs'
-import { vi } from 'vitest'
 import { STAND_IN_BACKEND } from '../main/core/configuration.ts'
 import type { ForegroundSource } from '../main/capture/sources/foreground-source.ts'
 import { ClipboardDatabase } from '../main/library/clipboard-database.ts'
@@ -102,6 +101,3 @@ export async function startAccount({ isEncrypted = false } = {}) {
     close: () => cloud.close(),
   }
 }
-
-/** Other work of the machine can make a step of sync slow. */
-export const until = <Answer>(check: () => Answer) => vi.waitFor(check, { timeout: 15_000, interval: 10 })

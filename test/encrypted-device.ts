@@ -3,7 +3,8 @@ import { clearBackfill } from '../main/core/sync-progress.ts'
 import { createEncryption } from '../main/crypto/create-encryption.ts'
 import type { Encryption } from '../main/crypto/encryption.ts'
 import { MemoryCloud } from './memory-cloud.ts'
-import { syncingDevice, until } from './syncing-device.ts'
+import { syncingDevice } from './syncing-device.ts'
+import { until } from './until.ts'
 
 /** One device of an account with real encryption under the sync of its clips. */
 export function encryptedDevice(cloud: MemoryCloud) {

@@ -99,6 +99,3 @@ export const putClips = (cloud: MemoryCloud, ids: readonly string[], fields: Clo
     })),
   )
 export const putClip = (cloud: MemoryCloud, id: string, fields: CloudFields = {}) => putClips(cloud, [id], fields)
-
-/** Other work of the machine can make a step of sync slow. */
-export const until = <Answer>(check: () => Answer) => vi.waitFor(check, { timeout: 15_000, interval: 10 })

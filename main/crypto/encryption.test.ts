@@ -1,6 +1,6 @@
 import { afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { approvalAt, compareCodes, encryptedAccount } from '../../test/encrypted-device.ts'
-import { until } from '../../test/syncing-device.ts'
+import { until } from '../../test/until.ts'
 import { buildQrGrantDoc, buildQrRequestDoc, checkQrRequest, openQrGrantDoc } from './linking/qr-link.ts'
 import { generateHandoffKeypair } from './linking/x25519.ts'
 

@@ -1,7 +1,7 @@
 import { afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
 import { DEVICE_REQUEST_PROTOCOL } from '../../packages/shared/device-linking.ts'
 import { approvalAt, compareCodes, encryptedAccount } from '../../test/encrypted-device.ts'
-import { until } from '../../test/syncing-device.ts'
+import { until } from '../../test/until.ts'
 import type { CloudFields } from '../sync/cloud/cloud.ts'
 import { computeKeyCheck, randomSyncKey } from './envelopes.ts'
 import { wrapSyncKeyForHandoffWithKeypair } from './linking/device-approval.ts'

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { appFolders } from '../../platform/folders.ts'
 import { encryptedAccount } from '../../test/encrypted-device.ts'
-import { until } from '../../test/syncing-device.ts'
+import { until } from '../../test/until.ts'
 import { CloudError } from '../sync/cloud/cloud.ts'
 import { E2eeLockedWriteError } from './blocked-writes.ts'
 

@@ -1,6 +1,6 @@
 import { afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { encryptedAccount } from '../../test/encrypted-device.ts'
-import { until } from '../../test/syncing-device.ts'
+import { until } from '../../test/until.ts'
 
 const KEYWRAP = 'users/ann/e2e/keywrap'
 const LOCK = 'users/ann/e2e/setup'

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { MemoryCloud } from '../../test/memory-cloud.ts'
-import { putClip, putClips, syncingDevice, until } from '../../test/syncing-device.ts'
+import { putClip, putClips, syncingDevice } from '../../test/syncing-device.ts'
+import { until } from '../../test/until.ts'
 
 import { getDeviceId } from '../core/device-identity.ts'
 

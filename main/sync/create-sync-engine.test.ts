@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { startAccount, until, type AccountDevice } from '../../test/account-devices.ts'
+import { startAccount, type AccountDevice } from '../../test/account-devices.ts'
+import { until } from '../../test/until.ts'
 
 let account: Awaited<ReturnType<typeof startAccount>>
 let devices: AccountDevice[]

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { MemoryCloud } from '../../test/memory-cloud.ts'
-import { syncingDevice, until } from '../../test/syncing-device.ts'
+import { syncingDevice } from '../../test/syncing-device.ts'
+import { until } from '../../test/until.ts'
 
 let cloud: MemoryCloud
 let devices: ReturnType<typeof syncingDevice>[]

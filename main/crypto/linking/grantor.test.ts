@@ -1,6 +1,6 @@
 import { afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { approvalAt, encryptedAccount } from '../../../test/encrypted-device.ts'
-import { until } from '../../../test/syncing-device.ts'
+import { until } from '../../../test/until.ts'
 
 let account: ReturnType<typeof encryptedAccount>
 

@@ -1,6 +1,6 @@
 import { afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { approvalAt, compareCodes, encryptedAccount } from '../../../test/encrypted-device.ts'
-import { until } from '../../../test/syncing-device.ts'
+import { until } from '../../../test/until.ts'
 
 const REQUESTS = 'users/ann/deviceRequests'
 let account: ReturnType<typeof encryptedAccount>

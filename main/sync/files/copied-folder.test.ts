@@ -3,7 +3,8 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath, pathToFileURL } from 'node:url'
 import { expect, it, vi } from 'vitest'
-import { startAccount, until } from '../../../test/account-devices.ts'
+import { startAccount } from '../../../test/account-devices.ts'
+import { until } from '../../../test/until.ts'
 
 it('pastes a folder that was copied on another device, though that one was killed at once', async () => {
   for (const method of ['log', 'info', 'warn', 'error'] as const) vi.spyOn(console, method).mockReturnValue()
