@@ -1,9 +1,12 @@
+import { once } from 'node:events'
 import { mkdirSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import sharp from 'sharp'
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
-import type { ClipboardItem } from '../../packages/shared/clip.ts'
+import type { ClipboardItem, ItemMetadata } from '../../packages/shared/clip.ts'
 import type { Desktop } from '../../platform/desktop.ts'
 import { createLinuxDesktop } from '../../platform/linux/linux-desktop.ts'
 import { OtherProgram } from '../../test/other-program.ts'
@@ -51,18 +54,68 @@ const SVG = '<svg xmlns="http://www.w3.org/2000/svg" width="40" height="40"><cir
 const TABLE = '<meta charset="utf-8"><table><tr><td>Ünï</td><td>2</td></tr></table>'
 
 type Flavours = Record<string, string | Buffer>
-const copies: [string, ClipboardItem['type'], () => Flavours | Promise<Flavours>][] = [
-  ['text', 'text', () => ({ UTF8_STRING: 'Grüße, 世界 🌍\n' })],
-  ['formatted text', 'text', () => ({ 'text/html': '<b>bold</b> words', UTF8_STRING: 'bold words' })],
-  ['a table', 'html', () => ({ 'text/html': TABLE, UTF8_STRING: 'Ünï\t2' })],
-  ['5 MB of text', 'text', () => ({ UTF8_STRING: 'All work and no play. '.repeat(240_000) })],
-  ['an SVG drawing', 'image', () => ({ 'image/svg+xml': SVG })],
-  ['a picture', 'image', async () => ({ 'image/png': await photo(200, 100) })],
-  ['a picture of 3840 × 2160', 'image', async () => ({ 'image/png': await photo(3840, 2160) })],
-  [
-    'files',
-    'file',
-    () => {
+interface Copy {
+  offered: Flavours | (() => Flavours | Promise<Flavours>)
+  stored: { type: ClipboardItem['type']; content?: string; metadata?: ItemMetadata }
+  /** The flavours that another program gets back, byte for byte; all when absent. */
+  back?: string[]
+}
+
+const PAGE = 'https://news.example/today?page=2'
+const HTML_FILE = '<!DOCTYPE html>\n<html>\n<body><p>Fish &amp; chips</p></body>\n</html>\n'
+const LETTER = 'If a < b\nthen c > d'
+const LETTER_HTML = '<html><body><p>If a &lt; b</p><p>then c &gt; d</p></body></html>'
+const CELLS = '<html><body><table><tr><td>12</td><td>b</td></tr></table></body></html>'
+const DRIVE = 'C:\\Users\\ann is where it lies'
+
+/** What programs offer, as seen with real ones. */
+const copies: Record<string, Copy> = {
+  'a text editor: text': { offered: { UTF8_STRING: 'Grüße, 世界 🌍\n' }, stored: { type: 'text' } },
+  'a text editor: an HTML file': { offered: { UTF8_STRING: HTML_FILE }, stored: { type: 'text', content: HTML_FILE } },
+  'a terminal: a path of another system': {
+    offered: { UTF8_STRING: DRIVE, HOSTNAME: 'vm' },
+    stored: { type: 'text', content: DRIVE },
+    back: ['UTF8_STRING'],
+  },
+  'a text editor: 5 MB': {
+    offered: { UTF8_STRING: 'All work and no play. '.repeat(240_000) },
+    stored: { type: 'text' },
+  },
+  'Chromium: formatted text': {
+    offered: { UTF8_STRING: 'bold words', 'text/html': '<b>bold</b> words', 'chromium/x-source-url': PAGE },
+    stored: { type: 'text', metadata: { sourceUrl: PAGE } },
+    back: ['UTF8_STRING', 'text/html'],
+  },
+  'Firefox: a table': {
+    offered: { 'text/html': TABLE, UTF8_STRING: 'Ünï\t2', 'text/x-moz-url-priv': Buffer.from(PAGE, 'utf16le') },
+    stored: { type: 'html', metadata: { sourceUrl: PAGE } },
+    back: ['UTF8_STRING', 'text/html'],
+  },
+  'LibreOffice Writer: a letter': {
+    offered: { 'text/rtf': '{\\rtf1 If a < b}', 'text/html': LETTER_HTML, UTF8_STRING: LETTER },
+    stored: { type: 'richtext', content: LETTER },
+    back: ['UTF8_STRING', 'text/html'],
+  },
+  'LibreOffice Calc: cells': {
+    offered: async () => ({ 'image/png': await photo(60, 20), 'text/html': CELLS, UTF8_STRING: '12\tb\n' }),
+    stored: { type: 'html', metadata: { plainText: '12\tb\n' } },
+    back: ['UTF8_STRING', 'text/html'],
+  },
+  'a drawing program: SVG': { offered: { 'image/svg+xml': SVG }, stored: { type: 'image', metadata: { svg: true } } },
+  'an image editor: a picture': {
+    offered: async () => ({ 'image/png': await photo(200, 100) }),
+    stored: { type: 'image' },
+  },
+  'a screenshot of 3840 × 2160': {
+    offered: async () => ({ 'image/png': await photo(3840, 2160) }),
+    stored: { type: 'image', metadata: { width: 3840 } },
+  },
+  'a text editor: a picture written as text': {
+    offered: async () => ({ UTF8_STRING: `data:image/png;base64,${(await photo(40, 40)).toString('base64')}` }),
+    stored: { type: 'image', metadata: { fromText: true } },
+  },
+  'a file manager: files': {
+    offered() {
       const folder = join(display.home, 'a folder')
       mkdirSync(folder)
       writeFileSync(`${folder}.txt`, 'words')
@@ -73,8 +126,9 @@ const copies: [string, ClipboardItem['type'], () => Flavours | Promise<Flavours>
         UTF8_STRING: `${folder}\n${folder}.txt`,
       }
     },
-  ],
-]
+    stored: { type: 'file', metadata: { count: 2 } },
+  },
+}
 
 it('misses none of twenty copies within a second', async () => {
   const texts = Array.from({ length: 20 }, (_, at) => `quick copy ${at}`)
@@ -90,22 +144,48 @@ it('misses none of twenty copies within a second', async () => {
   ).toEqual(texts.toReversed())
 })
 
-it.each(copies)('stores %s from another program once, and gives it back as it was', async (_, type, make) => {
-  const flavours = await make()
+it.each(Object.entries(copies))('%s is stored once and given back as it was', async (_, { offered, stored, back }) => {
+  const flavours = typeof offered === 'function' ? await offered() : offered
   const before = all().length
   await program.copy(flavours)
   await vi.waitFor(() => expect(all()).toHaveLength(before + 1), 5000)
-  await vi.waitFor(() => expect(all()[0]).toMatchObject({ type, sourceApp: 'gjs' }))
+  await vi.waitFor(() => expect(all()[0]).toMatchObject({ ...stored, sourceApp: 'gjs' }))
   const clip = database.getItem(all()[0]!.id)!
 
   await program.copy({ UTF8_STRING: `between ${before}` })
   await vi.waitFor(() => expect(all()[0]?.content).toBe(`between ${before}`))
   const count = all().length
   expect(await writeToClipboard(clipboard, clip)).toBe(true)
-  for (const [target, bytes] of Object.entries(flavours))
-    expect((await program.paste(target))?.equals(Buffer.from(bytes)), target).toBe(true)
+  for (const target of back ?? Object.keys(flavours))
+    expect((await program.paste(target))?.equals(Buffer.from(flavours[target]!)), target).toBe(true)
   await new Promise((resolve) => setTimeout(resolve, 250))
   expect(all()).toHaveLength(count)
+})
+
+it('knows the page of what is copied in a real browser', async () => {
+  const page = createServer((_, response) => {
+    response.setHeader('content-type', 'text/html').end('<title>News</title><p>Some <b>bold</b> words')
+  }).listen(0, '127.0.0.1')
+  await once(page, 'listening')
+  const address = `http://127.0.0.1:${(page.address() as AddressInfo).port}/today`
+  const flags = ['--no-first-run', '--disable-gpu', '--disable-sync', '--disable-background-networking']
+  const asRoot = process.getuid?.() === 0 ? ['--no-sandbox'] : []
+  const browser = display.open('chromium', ...flags, ...asRoot, `--user-data-dir=${display.home}/browser`, address)
+  try {
+    await vi.waitFor(
+      async () => {
+        expect(await display.run('xdotool', 'getactivewindow', 'getwindowname')).toContain('News')
+        await display.run('xdotool', 'key', '--delay', '50', 'ctrl+a', 'ctrl+c')
+        expect(all()[0]).toMatchObject({ content: 'Some bold words', metadata: { sourceUrl: address } })
+      },
+      { timeout: 30_000, interval: 300 },
+    )
+  } finally {
+    const ended = once(browser, 'exit')
+    browser.kill()
+    await ended
+    page.close()
+  }
 })
 
 it('marks what a password manager copies', async () => {

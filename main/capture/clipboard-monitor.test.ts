@@ -217,6 +217,22 @@ describe('what is a new copy', () => {
     expect(stored()).toEqual([['old', 2], 'last'])
   })
 
+  it('is no second clip, and no second download, for the same picture of a page', async () => {
+    const image = await sharp({ create: { width: 200, height: 200, channels: 3, background: 'teal' } })
+      .png()
+      .toBuffer()
+    const fetched = vi.spyOn(globalThis, 'fetch').mockImplementation(async () => new Response(new Uint8Array(image)))
+    const html = '<img src="https://a.example/photo.png" alt="A photo">'
+    for (const between of ['x', 'y', 'z']) {
+      desktop.clipboard.copy({ html })
+      await monitor.captureNow()
+      await vi.waitFor(() => expect(database.getAllItems()[0]?.metadata.width).toBe(200))
+      await copy(between)
+    }
+    expect(database.countActiveItems()).toBe(4)
+    expect(fetched).toHaveBeenCalledOnce()
+  })
+
   it('is each of two large pictures, however soon they follow each other', async () => {
     const noise = { type: 'gaussian', mean: 128, sigma: 60 } as const
     const create = { width: 900, height: 900, channels: 3, background: '#000', noise } as const

@@ -92,6 +92,8 @@ export class ClipboardMonitor {
   #life = {}
   #isOver = false
 
+  /** Clips whose pictures are on their way. */
+  readonly #hydrating = new Set<string>()
   #needsPrimeOnResume = false
   #guardTrashedOnFirstRead = false
   #attempts = { state: '', count: 0 }
@@ -244,9 +246,11 @@ export class ClipboardMonitor {
   }
 
   hydratePendingImages(itemId: string, srcs: readonly string[], asFile: boolean): void {
-    hydratePendingImages(this.#context, itemId, srcs, asFile).catch((error: Error) => {
-      console.error('[clipboard] the pictures of a clip were lost:', error.message)
-    })
+    if (this.#hydrating.has(itemId)) return
+    this.#hydrating.add(itemId)
+    hydratePendingImages(this.#context, itemId, srcs, asFile)
+      .catch((error: Error) => console.error('[clipboard] the pictures of a clip were lost:', error.message))
+      .finally(() => this.#hydrating.delete(itemId))
   }
 
   #announce(item: ClipboardItem): void {

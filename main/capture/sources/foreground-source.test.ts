@@ -89,6 +89,17 @@ it.each(['darwin', 'win32', 'linux', 'freebsd'] as const)(
   },
 )
 
+it('asks the window for its class where its process is in a sandbox', async () => {
+  // As numbered in the sandbox: outside, it is a part of the kernel.
+  const { tools } = recorded('linux', '4194310', '2', 'Passwords', 'WM_CLASS(STRING) = "vault", "Sealed Vault"\n')
+  expect(await getForegroundSourceAsync(self, tools)).toMatchObject({
+    appName: 'Sealed Vault',
+    processName: null,
+    appPath: null,
+    windowTitle: 'Passwords',
+  })
+})
+
 it('falls back to the window class on Linux', async () => {
   const { tools } = recorded('linux', null, 'WM_CLASS(STRING) = "navigator", "Firefox"\n')
   expect(await getForegroundSourceAsync(self, tools)).toMatchObject({ appName: 'Firefox', appPath: null })
