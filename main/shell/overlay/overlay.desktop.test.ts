@@ -85,6 +85,19 @@ it('stands along the bottom of the screen with the focus, and gives the focus ba
   expect(await activeWindow()).toBe('Another program')
 })
 
+it('takes the keyboard back at a click after another program had it', async () => {
+  void overlay.showOverlay()
+  await expectOnScreen('1152×378 at 144,522')
+  await expectFront('Vellumate')
+  await display.run('xdotool', 'search', '--name', '^Another program$', 'windowactivate')
+  await expectFront('Another program')
+  await display.run('xdotool', 'mousemove', '400', '800', 'click', '1')
+  await expectFront('Vellumate')
+  overlay.hideOverlay()
+  await expectFront('Another program')
+  await expectOnScreen('hidden')
+})
+
 it('is all there or all gone after quick toggling', async () => {
   for (const gap of [0, 5, 40, 150]) {
     for (let i = 0; i < 5; i++) {
