@@ -23,7 +23,7 @@ function Preview({ item, onClose }: { item: ClipboardListItem; onClose: () => vo
   const fullImage = useFullImage(item)
   const image = !isSecret && item.type === 'image' && (fullImage || cardFacts(item).picture)
   const view = isSecret
-    ? 'text'
+    ? 'nothing'
     : image
       ? 'image'
       : isPlayableVideoClip(item) || isVideoFileClip(item)
