@@ -25,7 +25,10 @@ export async function withHash<Clip extends Pick<CapturedClip, 'type' | 'content
   clip: Clip,
 ): Promise<Clip & { hash: string }> {
   if (clip.rawHash || clip.content.length < LONG_TEXT) return { ...clip, hash: contentHash(clip) }
-  const digest = await webcrypto.subtle.digest('SHA-256', Buffer.from(`${clip.type}:${clip.content}`))
+  const start = `${clip.type}:`
+  const bytes = Buffer.allocUnsafe(start.length + Buffer.byteLength(clip.content))
+  bytes.write(clip.content, bytes.write(start))
+  const digest = await webcrypto.subtle.digest('SHA-256', bytes)
   return { ...clip, hash: Buffer.from(digest).toString('hex') }
 }
 
