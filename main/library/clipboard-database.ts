@@ -79,7 +79,6 @@ export class ClipboardDatabase {
     preparation.scheduleDeviceEntityBackfill(this.store)
     preparation.scheduleSensitiveTextSealing(this.store)
     repairImpossibleTimes(this.store)
-    facets.learnWebsites(this.store)
     separatePictures(this.store)
   }
 

@@ -3,7 +3,7 @@ import type { DeviceFacet, SourceAppFacet, WebsiteFacet } from '../../../package
 import { parseMetadata } from './clip-records.ts'
 import { metadataFacts } from './metadata-facts.ts'
 import { textOf } from './metadata-values.ts'
-import { startPass } from '../store/slices.ts'
+import { inSlices } from '../store/slices.ts'
 import type { Store } from '../store/store.ts'
 
 const WEBSITE_ROWS = 5000
@@ -59,31 +59,20 @@ function newestRows(store: Store): number[] {
 }
 
 /** The websites that the newest clips come from. */
-export function getWebsiteFacets(store: Store): WebsiteFacet[] {
-  const clips = new Map<string, number[]>()
+export const getWebsiteFacets = async (store: Store): Promise<WebsiteFacet[]> =>
+  (await inSlices(store, findWebsites(store))) ?? []
+
+/** Addresses are sealed: the first time each clip has to be opened. */
+function* findWebsites(store: Store): Generator<void, WebsiteFacet[]> {
+  const sites = new Map<string, { count: number; newest: number }>()
   for (const rowid of newestRows(store)) {
     const { domain } = metadataFacts(store, rowid)
-    if (!domain) continue
-    const known = clips.get(domain)
-    if (known) known.push(rowid)
-    else clips.set(domain, [rowid])
-  }
-  const newest = 'SELECT updated_at AS lastUsedAt FROM clipboard_items WHERE rowid = ?'
-  return [...clips].map(([domain, rowids]) => ({
-    domain,
-    count: rowids.length,
-    lastUsedAt: store.get<{ lastUsedAt: number }>(newest, rowids[0]!)!.lastUsedAt,
-  }))
-}
-
-/** Reads beforehand what the website facets need, so that the first to ask does not wait. */
-export function learnWebsites(store: Store): void {
-  startPass(store, '[facets]', learn(store))
-}
-
-function* learn(store: Store) {
-  for (const rowid of newestRows(store)) {
-    metadataFacts(store, rowid)
+    if (domain) sites.set(domain, { newest: rowid, ...sites.get(domain), count: (sites.get(domain)?.count ?? 0) + 1 })
     yield
   }
+  const lastUse = 'SELECT updated_at AS lastUsedAt FROM clipboard_items WHERE rowid = ?'
+  return [...sites].flatMap(([domain, { count, newest }]) => {
+    const row = store.get<{ lastUsedAt: number }>(lastUse, newest)
+    return row ? { domain, count, lastUsedAt: row.lastUsedAt } : [] // Deleted since it was counted.
+  })
 }

@@ -69,7 +69,7 @@ test('a clip that an older version gave an impossible time is shown like any oth
   expect(() => new Date(library.getListItem('lost')!.updatedAt).toISOString()).not.toThrow()
 })
 
-test('facets tell devices, applications and websites, last used first', () => {
+test('facets tell devices, applications and websites, last used first', async () => {
   add('a', T, {
     sourceApp: 'Safari',
     metadata: { deviceId: 'm', deviceName: 'Old name', sourceUrl: 'https://www.example.com/1' },
@@ -92,7 +92,7 @@ test('facets tell devices, applications and websites, last used first', () => {
   expect(library.getSourceAppFacets()).toEqual([
     { appName: 'Safari', appIcon: null, bundleId: 'com.apple.Safari', appPath: null, count: 2, lastUsedAt: T + 1 },
   ])
-  expect(library.getWebsiteFacets()).toEqual([{ domain: 'example.com', count: 2, lastUsedAt: T + 1 }])
+  expect(await library.getWebsiteFacets()).toEqual([{ domain: 'example.com', count: 2, lastUsedAt: T + 1 }])
 })
 
 test('pictures still to caption, without those that never will be', async () => {

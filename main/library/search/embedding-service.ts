@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs'
+import { accessSync, existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { Worker } from 'node:worker_threads'
@@ -59,6 +59,8 @@ export class EmbeddingService {
   async init(): Promise<void> {
     const { workerPath = builtPath('embedding-worker.js') } = this.options
     const { modelPath } = this
+    // Most run without a model: the worker would load its engine only to find that out.
+    accessSync(modelPath)
     const worker = new Worker(workerPath, {
       workerData: this.gate.memory,
       env: { ...process.env, OMP_NUM_THREADS: '1', ORT_NUM_THREADS: '1' },

@@ -8,6 +8,8 @@ export type SqlValue = string | number | bigint | Buffer | null
 
 /** A thread moves written pages into the file long before the engine would do it itself, while everything waits. */
 const CHECKPOINT_PAGES = 16_000
+/** The system keeps the file's pages in memory too: reading them from there is as quick as from a larger cache here. */
+const CACHE_KIB = 2000
 /** Filters and rules combine into many statements; beyond this the compiled ones are forgotten. */
 const MAX_STATEMENTS = 500
 
@@ -47,6 +49,7 @@ export class Store {
     this.cipher = cipher
     this.db.pragma('journal_mode = WAL')
     this.db.pragma('foreign_keys = ON')
+    this.db.pragma(`cache_size = -${CACHE_KIB}`)
     this.db.pragma(`wal_autocheckpoint = ${CHECKPOINT_PAGES}`)
     this.db.pragma('temp_store = MEMORY') // What a statement may have to take back would go through a file.
     this.db.pragma('secure_delete = ON') // Else deleted texts stay readable in the file, and in every backup of it.
