@@ -11,6 +11,7 @@ import WebKit2, {
 import type { PageRules } from '../../windows.ts'
 import type { HelperStart } from '../protocol.ts'
 import { core } from './core.ts'
+import { isWayland } from './screen.ts'
 
 export let context: WebContext
 export let rules: PageRules = { popupHosts: [], permissions: [] }
@@ -21,6 +22,24 @@ export function setRules(wish: PageRules): void {
 
 let windowOfView: (view: WebView | null) => number | null = () => null
 
+const GRAPHICS = '__EGL_VENDOR_LIBRARY_FILENAMES'
+
+/**
+ * A context looks for graphics libraries once, while it is made. Only the pages' own processes, which start later, draw
+ * with them: under X11 this one gets finished pictures, and holds 20 MiB less without.
+ */
+function withoutGraphics<Made>(make: () => Made): Made {
+  if (isWayland()) return make()
+  const before = GLib.getenv(GRAPHICS)
+  GLib.setenv(GRAPHICS, '/dev/null', true)
+  try {
+    return make()
+  } finally {
+    if (before === null) GLib.unsetenv(GRAPHICS)
+    else GLib.setenv(GRAPHICS, before, true)
+  }
+}
+
 /** One web context for all windows, so that they share what pages store. */
 export function openPageContext(start: HelperStart, findWindow: typeof windowOfView): void {
   windowOfView = findWindow
@@ -30,7 +49,7 @@ export function openPageContext(start: HelperStart, findWindow: typeof windowOfV
   })
   const cookies = GLib.build_filenamev([start.pageStorage, 'cookies.sqlite'])
   storage.get_cookie_manager().set_persistent_storage(cookies, WebKit2.CookiePersistentStorage.SQLITE)
-  context = new WebKit2.WebContext({ website_data_manager: storage })
+  context = withoutGraphics(() => new WebKit2.WebContext({ website_data_manager: storage }))
   // The pages are few and local: caches for browsing back and forth only cost memory.
   context.set_cache_model(WebKit2.CacheModel.DOCUMENT_VIEWER)
 
