@@ -51,7 +51,13 @@ const changesSince = (userId: string, since: number): CloudQuery => ({
 
 export function createCloudPull(context: SyncContext): CloudPull {
   const { published } = context
-  const publishSynced = () => published.emitState({ lastSyncedAt: Date.now(), status: 'synced', error: null })
+  let ownError: string | null = null
+  /** What another step of sync had to say stays to be read: clips that arrive do not mend it. */
+  function publishSynced(): void {
+    const { status, error } = published.get()
+    const isMended = status !== 'error' || error === ownError
+    published.emitState({ lastSyncedAt: Date.now(), ...(isMended && { status: 'synced', error: null }) })
+  }
   let lastRecoveryAt = 0
   let goOn = () => {}
 
@@ -60,6 +66,7 @@ export function createCloudPull(context: SyncContext): CloudPull {
     if (!listening.isCurrent()) return
     console.warn('[sync] clips of the account do not arrive:', error.message)
     publishFailure(published, error, 'Sync failed')
+    ownError = published.get().error
     if (!isPermissionDeniedError(error) || Date.now() - lastRecoveryAt <= RECOVERY_PAUSE_MS) return
     lastRecoveryAt = Date.now()
     void context.session.refreshRestoredSession()
