@@ -27,13 +27,20 @@ async function rememberPicture(stored: ClipboardItem): Promise<void> {
   for (const picture of [stored.content, thumbnail]) markSyncedDupKey(await imageDupKeyFromDataUrl(picture), { at })
 }
 
-function applyTombstone(
-  { library, callbacks, deletion }: SyncContext,
-  { hash, id }: CloudClipboardDocument,
-  deletedAt: number,
-): Applied {
+/**
+ * Another device erased a clip at the moment when this one used or restored it: the account has lost what is here and
+ * wanted, and gets it again.
+ */
+function giveBack({ library, push }: SyncContext, hash: string, deletedAt: number): void {
+  const clip = hash && !isLookAlikeKey(hash) && library.hasItemWithHash(hash) ? library.getItemByHash(hash) : null
+  if (clip && clip.updatedAt > deletedAt) void push.pushItem(clip)
+}
+
+function applyTombstone(context: SyncContext, { hash, id }: CloudClipboardDocument, deletedAt: number): Applied {
+  const { library, callbacks, deletion } = context
   const trashed = library.trashItemsByHash(hash, deletedAt, id, deletion.isOwnTombstone(hash, deletedAt))
   if (trashed.length > 0) callbacks().remoteDelete(trashed)
+  giveBack(context, hash, deletedAt)
   return 'told'
 }
 
@@ -57,10 +64,12 @@ export async function applyCloudClip(
   const { library, callbacks } = context
   const clip = readClipDocument(document)
   if (clip.deletedAt !== null) return applyTombstone(context, clip, clip.deletedAt)
-  if (!isWholeClip(clip)) return 'nothing'
-
   const isOwn = clip.deviceId === deviceId
   const isRevived = revive(context, clip, isOwn)
+  if (!isWholeClip(clip)) {
+    giveBack(context, clip.hash, 0)
+    return isRevived ? 'listed' : 'nothing'
+  }
   const isHere = isLookAlikeKey(clip.hash) ? library.isLive(clip.id) : library.hasItemWithHash(clip.hash)
   if (isOwn && isHere) return isRevived ? 'listed' : 'nothing'
 
