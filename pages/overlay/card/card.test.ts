@@ -158,6 +158,17 @@ describe('the pointer on a card', () => {
   })
 })
 
+test('a video whose picture cannot be had still looks like one', async () => {
+  const [link] = sampleCards(['link'])
+  const url = 'https://www.youtube.com/watch?v=aaaaaaaaaaa'
+  const clip = { ...link!, content: url, preview: url, metadata: { url, thumbnail: 'data:image/png;base64,AAAA' } }
+  const { page, cards, close } = await openCards({ clips: [clip] })
+  await page.locator('.video-still-missing').waitFor()
+  await cards.getByRole('button', { name: 'Preview video' }).waitFor()
+  expect(await cards.getByRole('img', { name: 'Image preview unavailable' }).count()).toBe(0)
+  await close()
+})
+
 test('a card that was dragged away does not look pointed at until the pointer is back', async () => {
   const { page, cards, close } = await openCards({ clips: sampleCards(['text', 'log']) })
   const isLifted = () => cards.nth(1).evaluate((card) => getComputedStyle(card).transform !== 'none')

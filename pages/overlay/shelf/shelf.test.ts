@@ -16,6 +16,7 @@ async function openShelf(options: Parameters<typeof pages.open>[0] = {}) {
   return {
     ...opened,
     card,
+    cards: page.locator('.clip-card'),
     press: (...keys: string[]) =>
       keys.reduce((before, key) => before.then(() => page.keyboard.press(key)), Promise.resolve()),
     /** Texts of the clips that a channel was called for. */
@@ -217,10 +218,9 @@ describe('a long library', () => {
   async function openLong(count: number) {
     const opened = await openShelf({ clips: sampleClips(count), reducedMotion: 'reduce' })
     const strip = opened.page.locator('[data-scroller]')
-    const cards = opened.page.locator('.clip-card')
+    const { cards } = opened
     return {
       ...opened,
-      cards,
       /** Scrolls by so many cards as a quick wheel does, never faster than the next clips come. */
       scroll: (count: number) =>
         strip.evaluate(async (element, distance) => {
@@ -257,6 +257,19 @@ describe('a long library', () => {
     expect(await cards.count()).toBeGreaterThan(0)
     await close()
   })
+})
+
+test('in the sidebar a toast leaves the buttons for several clips free', async () => {
+  const { page, cards, press, close } = await openShelf({
+    size: { width: 312, height: 720 },
+    settings: { shelfLayout: 'vertical' },
+  })
+  await press('Delete')
+  await cards.nth(1).click({ modifiers: ['Control'] })
+  const toast = (await page.locator('.toast').boundingBox())!
+  const buttons = (await page.getByRole('toolbar', { name: 'Selected clips' }).boundingBox())!
+  expect(toast.y + toast.height).toBeLessThanOrEqual(buttons.y)
+  await close()
 })
 
 test('says what is wrong when the library does not answer, and tries again', async () => {
