@@ -55,6 +55,8 @@ export class WaylandCopyReader implements CopyReader {
 }
 
 const FOCUS_LIMIT_MS = 500
+/** From a window that goes sooner, labwc gives the keyboard back to nobody. */
+const LEAST_FOCUS_MS = 10
 
 /** Only the program with the keyboard may put something on the clipboard: this window has it for a moment. */
 export class FocusWindow {
@@ -85,6 +87,7 @@ export class FocusWindow {
     try {
       work()
     } finally {
+      await new Promise((resolve) => setTimeout(resolve, LEAST_FOCUS_MS))
       this.frame.hide()
     }
   }
