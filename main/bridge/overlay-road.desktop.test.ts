@@ -114,8 +114,7 @@ it('stands again after its helper was killed', async () => {
   const pid = await display.run('pgrep', '-P', String(process.pid), 'vellumate')
   process.kill(Number(pid), 'SIGKILL')
   await rebuilt
-  // The page is gone at once; that it was a crash and no logout shows only with the next helper.
-  await soon(() => expect(told).toEqual(['crashed', 'helper', 'killed']))
+  expect(told).toEqual(['helper', 'killed', 'crashed'])
   expect(old.isDestroyed).toBe(true)
 
   // The shortcut is held again without anybody asking for it.

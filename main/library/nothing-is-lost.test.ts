@@ -60,7 +60,8 @@ test('whenever the program is killed, every clip that was stored is there, whole
   }
   old.close()
   let stored = 0
-  for (let round = 0; round < 12; round++) {
+  // On a busy machine the writer gets less done before it dies.
+  for (let round = 0; round < 12 || stored < 200; round++) {
     const told = await writeAndDie()
     let cutOff: Told | undefined
     for (const one of told) {
@@ -100,5 +101,4 @@ test('whenever the program is killed, every clip that was stored is there, whole
     }
     library.close()
   }
-  expect(stored).toBeGreaterThan(200)
 }, 120_000)
