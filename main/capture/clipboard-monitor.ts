@@ -363,6 +363,8 @@ export class ClipboardMonitor {
     const { formats } = snapshot
     const read = await this.#clipboard.readSnapshot(snapshot)
     if (read === undefined) return 'changed'
+    // Each step with a long text takes some milliseconds: between two of them, everything else goes on.
+    await nextTurn()
     const clip = read && (await withHash(read))
     debugCapture(() => {
       const textLength = snapshot.text().length
@@ -372,7 +374,6 @@ export class ClipboardMonitor {
     this.#guardTrashedOnFirstRead = false
     if (!clip) return 'empty'
     if (life !== this.#life) return 'failed'
-    // Each step with a long text takes some milliseconds: between two of them, everything else goes on.
     await nextTurn()
     const knownHash = isFirstRead ? database.hashOf(clip) : ''
     const [newest] = isFirstRead ? database.getAllItems(1) : []

@@ -42,6 +42,7 @@ export async function prepareCopy(store: Store, clip: CapturedClip): Promise<Pre
 async function sealAhead({ cipher }: Store, text: string): Promise<string> {
   await nextTurn()
   const sealed = await cipher.encryptAhead(text)
+  await nextTurn()
   // The engine of this language joins the parts of a text only when it is looked at: here rather than while storing.
   void sealed.charCodeAt(sealed.length - 1)
   await nextTurn()
