@@ -60,3 +60,16 @@ it('catches up with what was copied while sync was off, and leaves alone what ot
   await until(() => expect(inCloud().map(({ id }) => id)).toContain(missed.id))
   expect(inCloud()).toHaveLength(2)
 })
+
+it('stays offline until the cloud has answered, also with nothing to send', async () => {
+  const a = device()
+  await a.enable()
+  await until(() => expect(a.state().status).toBe('synced'))
+  a.connection.isOffline = true
+  a.context.published.emitState({ status: 'offline' })
+  await a.on(() => a.context.historyUpload.catchUpLocalHistory('ann'))
+  expect(a.state().status).toBe('offline')
+  a.connection.goOnline()
+  a.on(a.context.pending.tick)
+  await until(() => expect(a.state().status).toBe('synced'))
+})

@@ -154,14 +154,16 @@ export function createHistoryUpload(context: SyncContext): HistoryUpload {
     const since = catchUpSince(userId)
     try {
       const uploaded = await uploadMissed(userId, since)
-      if (uploaded === undefined) return
+      const running = runningSync(context)
+      if (uploaded === undefined || !running) return
+      // There may have been nothing to ask the cloud about: whether it can be reached is still to be seen.
+      if (published.get().status === 'offline') await running.cloud.documents.read(`users/${userId}/handoff/active`)
       setCatchUpWatermark(userId, startedAt)
       isOwed = false
       if (uploaded > 0) {
         callbacks().remoteRefresh()
         console.log(`[sync] catch-up uploaded ${uploaded} local clip(s) created after ${new Date(since).toISOString()}`)
       }
-      // The cloud has answered again, also when there was nothing to send.
       if (uploaded > 0 || published.get().status === 'offline') publishSynced()
     } catch (error) {
       if (!isStillRunning(userId)) return
