@@ -62,6 +62,8 @@ export interface EnrichmentContext extends CaptureContext {
   readonly lookups: Lookups
   readonly cloud?: CloudHelp
   readonly settings: EnrichmentSettings
+  /** Told of a copy that a rule has taken back, by its hash. */
+  noteWithdrawn?(hash: string): void
 }
 
 const isText = (clip: CapturedClip): boolean => clip.type !== 'image' && clip.type !== 'file'
@@ -136,12 +138,16 @@ async function keepFiles(context: EnrichmentContext, { item, clip }: StoredCaptu
  * Takes a stored clip back that the user wants ignored. A copy that merged into an older clip, or one that the user has
  * pinned meanwhile, stays: it is not this capture's to remove.
  */
-function withdraw({ database, tell }: EnrichmentContext, { item: { id, copyCount } }: StoredCapture): boolean {
+function withdraw(
+  { database, tell, noteWithdrawn }: EnrichmentContext,
+  { item: { id, copyCount } }: StoredCapture,
+): boolean {
   const current = database.getListItem(id)
   if (!current || copyCount > 1 || current.isPinned || current.isFavorite) return false
   // What the user wants nowhere must not lie readable in Recently Deleted for a month.
   database.mergeItemMetadata(id, { sensitive: true })
   database.softDeleteItem(id)
+  noteWithdrawn?.(current.hash)
   tell('onRejectedCapture', { id, hash: current.hash })
   return true
 }

@@ -182,6 +182,11 @@ describe('the user’s rules', () => {
 
     await copy('wanted')
     await settled()
+    source = EDITOR
+    const now = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 5000)
+    await copy('wanted')
+    now.mockRestore()
+    expect(stored()).toEqual([['shared', 2], 'between'])
     expect(await monitor.keepCurrent()).toEqual({ ok: true })
     await settled()
     expect(stored()[0]).toBe('wanted')
@@ -204,7 +209,13 @@ describe('what is a new copy', () => {
     await monitor.captureNow()
     expect(stored()).toEqual(['old'])
     later()
-    await copy('last')
+    // It has ended, and its desktop keeps a part of what it offered.
+    desktop.clipboard.copy({ text: 'last', raw: { 'x-other': Buffer.from('1') } })
+    await monitor.captureNow()
+    expect(stored()).toEqual(['old'])
+    later()
+    desktop.clipboard.copy({ text: 'last', raw: { 'x-other': Buffer.from('1') } })
+    await monitor.captureNow()
     expect(stored()).toEqual(['last', 'old'])
 
     await writeToClipboard(clipboard, { type: 'text', content: 'old' })

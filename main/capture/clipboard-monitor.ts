@@ -92,6 +92,8 @@ export class ClipboardMonitor {
   #life = {}
   #isOver = false
 
+  /** The last copy that a rule of the user's has taken back: nothing but a copy of something else lets it in. */
+  #withdrawn = ''
   /** Clips whose pictures are on their way. */
   readonly #hydrating = new Set<string>()
   #needsPrimeOnResume = false
@@ -108,6 +110,7 @@ export class ClipboardMonitor {
       cloud,
       settings: this.#settings,
       isOver: () => this.#isOver,
+      noteWithdrawn: (hash) => (this.#withdrawn = hash),
       tell: (name, ...args) => {
         try {
           ;(this.#callbacks[name] as ((...args: unknown[]) => void) | undefined)?.(...args)
@@ -312,9 +315,14 @@ export class ClipboardMonitor {
    * Whether the last clip was copied once more after it had lost its place in front: it was deleted meanwhile, or had
    * only been pasted.
    */
-  #isCopiedAnew({ serial }: ClipboardSnapshot, hash: () => string, now: number): boolean {
+  #isCopiedAnew({ serial, formats }: ClipboardSnapshot, hash: () => string, now: number): boolean {
     const { seen, port } = this.#clipboard
-    if (port.serial === null || seen.lastClipSerial === null || serial === seen.lastClipSerial) return false
+    const last = seen.lastClipState
+    if (port.serial === null || !last || serial === last.serial || seen.lastContentHash === this.#withdrawn)
+      return false
+    // When a program ends, its desktop goes on offering what it had copied, mostly in fewer formats. That must not bring
+    // back what the user has deleted.
+    if (!seen.lastHashFromOwnWrite && formats.join() !== last.formats.join()) return false
     return now - seen.lastHashSeenAt >= TAKE_OVER_MS && this.#context.database.newestHash() !== hash()
   }
 
@@ -412,7 +420,7 @@ export class ClipboardMonitor {
       }
     }
     if (verdict === 'not-a-copy' && newest && isStillThere) this.#context.tell('onStillThere', newest.id)
-    seen.rememberLastClip(clip, ownWrite, snapshot.serial)
+    seen.rememberLastClip(clip, ownWrite, snapshot)
     seen.lastPollRest = rest
     return outcome
   }

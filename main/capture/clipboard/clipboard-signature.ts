@@ -132,8 +132,8 @@ export class SeenClipboard {
   lastHashFromOwnWrite = false
   /** The same clip's content, whatever it looks like. */
   lastContentHash = ''
-  /** The clipboard's serial when that clip lay there; null when it is not known. */
-  lastClipSerial: number | null = null
+  /** The state of the clipboard when that clip lay there; null when it is not known. */
+  lastClipState: Pick<ClipboardSnapshot, 'serial' | 'formats'> | null = null
   /** The last clip's bytes, as far as it was a picture. */
   #lastPicture: { hash: string; content: string; timer: NodeJS.Timeout } | null = null
   readonly imageFingerprintCache = new ImageFingerprintCache()
@@ -143,10 +143,10 @@ export class SeenClipboard {
   /** The clipboard's serial when it was last dealt with; null when it has to be read again. */
   lastSerial: number | null = null
 
-  rememberLastClip(clip: IdentifiedClip, ownWrite: boolean, serial: number | null = null): void {
+  rememberLastClip(clip: IdentifiedClip, ownWrite: boolean, state: SeenClipboard['lastClipState'] = null): void {
     this.lastHash = clipIdentityHash(clip)
     this.lastContentHash = contentHash(clip)
-    this.lastClipSerial = serial
+    this.lastClipState = state && { serial: state.serial, formats: state.formats }
     this.lastHashSeenAt = Date.now()
     this.lastHashFromOwnWrite = ownWrite
     clearTimeout(this.#lastPicture?.timer)

@@ -67,7 +67,7 @@ export class SharedClipboard {
         return { clip: null, snapshot: undefined }
       })
       const known = clip ?? written
-      if (known) seen.rememberLastClip(known, true, snapshot?.serial)
+      if (known) seen.rememberLastClip(known, true, snapshot)
       if (snapshot) {
         const signature = computePollSignature(snapshot, this.tools.platform, seen.imageFingerprintCache)
         seen.rememberPoll(signature, snapshot.serial)
