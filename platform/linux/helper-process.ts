@@ -145,8 +145,6 @@ export class HelperProcess {
       ...process.env,
       GDK_BACKEND: process.env.WAYLAND_DISPLAY ? 'wayland,x11' : 'x11',
       WEBKIT_SKIA_ENABLE_CPU_RENDERING: '1',
-      // GTK looks for OpenGL at its start, which loads 20 MiB that its windows never use.
-      GDK_GL: process.env.WAYLAND_DISPLAY ? process.env.GDK_GL : 'disable',
     }
     const stdio = ['ignore', 'inherit', 'inherit', 'pipe'] as const
     // In a group of its own, so that Ctrl+C in a terminal reaches only the core, which ends things in order.

@@ -13,7 +13,7 @@ import { dragOperations } from './drag.ts'
 import { keyboardOperations } from './keyboard.ts'
 import { findLayers } from './layers.ts'
 import { menuOperations } from './menus.ts'
-import { openPageContext } from './page-context.ts'
+import { openPageContext, spareGraphics } from './page-context.ts'
 import { introduce } from './portal.ts'
 import { isWayland, look, systemPrefersDark, watchScreen } from './screen.ts'
 import { secretOperations } from './secrets.ts'
@@ -61,6 +61,7 @@ async function end(): Promise<void> {
   Gtk.main_quit()
 }
 
+spareGraphics()
 if (!Gtk.init_check(null)[0]) exit(NO_DISPLAY)
 GLib.set_prgname('vellumate')
 if (isWayland() && !findLayers()) switchToXServer()

@@ -11,7 +11,6 @@ import WebKit2, {
 import type { PageRules } from '../../windows.ts'
 import type { HelperStart } from '../protocol.ts'
 import { core } from './core.ts'
-import { isWayland } from './screen.ts'
 
 export let context: WebContext
 export let rules: PageRules = { popupHosts: [], permissions: [] }
@@ -24,12 +23,21 @@ let windowOfView: (view: WebView | null) => number | null = () => null
 
 const GRAPHICS = '__EGL_VENDOR_LIBRARY_FILENAMES'
 
+/** Later versions draw pages with the graphics card only if this process has found it too. */
+const LAST_WITHOUT_GRAPHICS = 50
+const needsGraphics = Boolean(GLib.getenv('WAYLAND_DISPLAY')) || WebKit2.get_minor_version() > LAST_WITHOUT_GRAPHICS
+
+/** GTK looks for OpenGL at its start, which loads 20 MiB that its windows never use. */
+export function spareGraphics(): void {
+  if (!needsGraphics) GLib.setenv('GDK_GL', 'disable', true)
+}
+
 /**
  * A context looks for graphics libraries once, while it is made. Only the pages' own processes, which start later, draw
  * with them: under X11 this one gets finished pictures, and holds 20 MiB less without.
  */
 function withoutGraphics<Made>(make: () => Made): Made {
-  if (isWayland()) return make()
+  if (needsGraphics) return make()
   const before = GLib.getenv(GRAPHICS)
   GLib.setenv(GRAPHICS, '/dev/null', true)
   try {
