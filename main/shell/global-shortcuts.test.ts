@@ -94,6 +94,18 @@ it('brings back what the system dropped, and the old shortcut after a refused ne
   expect(registered.has(SUMMON)).toBe(true)
 })
 
+it('goes on trying for keys that it could not have, until it has them', async () => {
+  const taken = [SUMMON, 'Control+Shift+Enter']
+  const { global, registered, press, overlay } = shortcuts(taken)
+  expect(await global.registerAllShortcuts(getSettings())).toMatchObject({ overlay: false, pasteQueue: false })
+  for (let check = 0; check < 2; check++) expect(await global.reregisterShortcutIfLost()).toBe(false)
+  taken.length = 0
+  expect(await global.reregisterShortcutIfLost()).toBe(true)
+  expect(registered.size).toBe(22)
+  press(SUMMON)
+  expect(overlay.toggleOverlay).toHaveBeenCalledOnce()
+})
+
 it('gives one of our own keys to another of our shortcuts', async () => {
   const { global } = shortcuts()
   const settings = getSettings()

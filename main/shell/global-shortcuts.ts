@@ -206,13 +206,13 @@ export function createGlobalShortcuts({ desktop, overlay }: GlobalShortcutsDeps)
     const { quickPasteEnabled, quickPasteAcceleratorPrefix: prefix, ...settings } = getSettings()
     let restored = false
 
+    // What another program or a changed keyboard kept us from is tried again each time.
     const [overlayKey] = heldOf('overlay')
-    if (overlayKey && (await isLost([overlayKey]))) {
-      console.warn('[shortcut] overlay registration lost; re-registering:', overlayKey)
-      restored = await registerOverlay(overlayKey)
+    if (!overlayKey || (await isLost([overlayKey]))) {
+      if (overlayKey) console.warn('[shortcut] overlay registration lost; re-registering:', overlayKey)
+      restored = await registerOverlay(overlayKey ?? settings.globalShortcut)
     }
 
-    // Slots that another program's key kept us from are tried again each time.
     if (quickPasteEnabled && prefix) {
       const areHeld = slotPrefix === prefix
       if (!areHeld || (await isLost(quickPasteAccelerators(prefix)))) {
@@ -222,8 +222,8 @@ export function createGlobalShortcuts({ desktop, overlay }: GlobalShortcutsDeps)
     }
 
     const [queueKey] = heldOf('paste-queue')
-    if (settings.pasteQueueEnabled && queueKey && (await isLost([queueKey]))) {
-      console.warn('[shortcut] paste-queue registration lost; re-registering:', queueKey)
+    if (settings.pasteQueueEnabled && (!queueKey || (await isLost([queueKey])))) {
+      if (queueKey) console.warn('[shortcut] paste-queue registration lost; re-registering:', queueKey)
       restored = (await registerQueue(settings.pasteQueueAccelerator)) || restored
     }
     return restored

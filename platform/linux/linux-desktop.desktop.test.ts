@@ -324,7 +324,7 @@ it('holds a shortcut on keyboards of every script, also when the layout changes'
     display.run('xdotool', 'keydown', 'ctrl', 'keydown', 'shift', 'key', V, 'keyup', 'shift', 'keyup', 'ctrl')
   await display.run('setxkbmap', 'ru,us')
   expect(await desktop.shortcuts.register('CommandOrControl+Shift+V')).toBe(true)
-  for (const layout of ['ru,us', 'us', 'gr,us', 'de']) {
+  for (const layout of ['ru,us', 'us', 'il', 'gr,us', 'ru', 'de']) {
     await display.run('setxkbmap', layout)
     const before = pressed.length
     await soon(async () => {
