@@ -1,14 +1,6 @@
-import type { Desktop } from '../platform/desktop.ts'
-import { createLinuxDesktop } from '../platform/linux/linux-desktop.ts'
-import { launch } from './shell/start/start.ts'
+/** Small, so that it is read at once: the desktop's helper and the program itself, a file of its own, start together. */
+import { spawnHelperAhead } from '../platform/linux/spawn-helper.ts'
 
-function desktopOfThisSystem(): Desktop {
-  if (process.platform === 'linux') return createLinuxDesktop({ updateKey: process.env.VELLUMATE_UPDATE_KEY })
-  console.error('Vellumate runs on Linux for now; macOS and Windows follow.')
-  process.exit(1)
-}
-
-await launch(desktopOfThisSystem()).catch((error: Error) => {
-  console.error(`Vellumate could not start: ${error.message}`)
-  process.exit(1)
-})
+const helper = process.platform === 'linux' ? spawnHelperAhead() : undefined
+const { run } = await import('./program.ts')
+await run(helper)

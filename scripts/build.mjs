@@ -29,15 +29,18 @@ function newestChange(paths) {
 const shared = ['packages/shared', 'package-lock.json', 'scripts/build.mjs']
 
 /**
- * The cloud's client library is built into a file of its own: it is large, and only loaded for who has an account.
- * The core finds it beside itself.
+ * Parts that are built into files of their own, which the core finds beside itself: the program, while whose code is
+ * read its first file already works, and the cloud's client library, large and only loaded for who has an account.
  */
-const cloudClient = {
-  name: 'cloud-client',
+const ownFiles = {
+  name: 'own-files',
   setup(build) {
-    build.onResolve({ filter: /\/client-library\.ts$/, namespace: 'file' }, ({ kind }) =>
-      kind === 'dynamic-import' ? { path: './cloud-client.js', external: true } : undefined,
-    )
+    const keepOut = (filter, path) =>
+      build.onResolve({ filter, namespace: 'file' }, ({ kind }) =>
+        kind === 'dynamic-import' ? { path, external: true } : undefined,
+      )
+    keepOut(/\/program\.ts$/, './program.js')
+    keepOut(/\/client-library\.ts$/, './cloud-client.js')
   },
 }
 
@@ -59,13 +62,14 @@ const products = [
           ...common,
           entryPoints: {
             core: at('main/start.ts'),
+            program: at('main/program.ts'),
             'embedding-worker': at('main/workers/embedding-worker.ts'),
           },
           platform: 'node',
           target: 'node20',
           format: 'esm',
           packages: 'external',
-          plugins: [cloudClient],
+          plugins: [ownFiles],
         }),
         build({
           ...common,

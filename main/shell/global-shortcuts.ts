@@ -166,13 +166,17 @@ export function createGlobalShortcuts({ desktop, overlay }: GlobalShortcutsDeps)
   /** All ten or none: half a row of numbers would paste the wrong clips. */
   async function registerSlots(prefix: string): Promise<QuickPasteRegistration> {
     await release('quick-paste')
-    const failed: string[] = []
-    for (let slot = 1; slot <= QUICK_PASTE_SLOT_COUNT; slot++) {
-      const [primary, ...others] = slotAccelerators(prefix, slot, platform)
-      if (!primary) return NO_SLOTS
-      if (!(await registerSlot(slot, primary))) failed.push(primary)
-      for (const accelerator of others) await registerSlot(slot, accelerator)
-    }
+    const slots = Array.from({ length: QUICK_PASTE_SLOT_COUNT }, (_, index) => index + 1)
+    if (slots.some((slot) => slotAccelerators(prefix, slot, platform).length === 0)) return NO_SLOTS
+    // All at once: while the program starts, each answer waits for other work.
+    const refused = await Promise.all(
+      slots.map(async (slot) => {
+        const [primary, ...others] = slotAccelerators(prefix, slot, platform)
+        const [isHeld] = await Promise.all([primary!, ...others].map((accelerator) => registerSlot(slot, accelerator)))
+        return isHeld ? [] : [primary!]
+      }),
+    )
+    const failed = refused.flat()
     if (failed.length > 0) {
       await release('quick-paste')
       return { ok: 0, failed }

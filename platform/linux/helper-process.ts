@@ -1,10 +1,9 @@
-import { type ChildProcess, spawn } from 'node:child_process'
-import { existsSync, readFileSync, rmSync, symlinkSync } from 'node:fs'
+import type { ChildProcess } from 'node:child_process'
+import { readFileSync } from 'node:fs'
 import { connect, type Socket } from 'node:net'
-import { delimiter, join, resolve } from 'node:path'
+import { resolve } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { ChildGone } from '../app.ts'
-import { builtPath } from '../folders.ts'
 import {
   type CoreOperations,
   type HelperFacts,
@@ -12,7 +11,7 @@ import {
   type HelperStart,
   NO_DISPLAY,
 } from './protocol.ts'
-import { runtimeFolder } from './runtime-folder.ts'
+import { spawnHelper } from './spawn-helper.ts'
 import { type Served, Wire } from './wire.ts'
 
 type HelperWire = Wire<HelperOperations, CoreOperations>
@@ -28,15 +27,6 @@ const UNLIMITED = new Set<string>([
   'keyboard.pressPaste',
 ])
 const END_LIMIT_MS = 1000
-
-/** Where the program is on PATH, if it is there. */
-export function findTool(name: string): string | undefined {
-  return (process.env.PATH ?? '')
-    .split(delimiter)
-    .filter(Boolean)
-    .map((folder) => join(folder, name))
-    .find(existsSync)
-}
 
 /** How long to wait before the next start: at once, three times in two minutes, then once a minute. */
 export function respawnDelay(earlierStarts: readonly number[], now: number): number {
@@ -96,6 +86,12 @@ export class HelperProcess {
   #started = false
   #checking: NodeJS.Timeout | undefined
   #ending = false
+  /** Started before there was anything to ask of it. */
+  #ahead: ChildProcess | undefined
+
+  constructor(ahead?: ChildProcess) {
+    this.#ahead = ahead
+  }
 
   serve(operations: Served<CoreOperations>): void {
     Object.assign(this.#served, operations)
@@ -120,11 +116,13 @@ export class HelperProcess {
   async start(wish: HelperStart): Promise<HelperFacts> {
     const { child, wire } = this.#spawn()
     const failed = new Promise<never>((_resolve, reject) => {
-      child.once('error', reject)
-      child.once('exit', (code) => {
+      const tell = (code: number | null) => {
         if (code === NO_DISPLAY) reject(new NoDisplayError('Vellumate found no display to show itself on.'))
         else reject(new Error('Vellumate could not reach the desktop.'))
-      })
+      }
+      child.once('error', reject)
+      if (child.exitCode === null) child.once('exit', tell)
+      else tell(child.exitCode)
     })
     const facts = await Promise.race([wire.ask('start', wish), failed])
     child.removeAllListeners('error')
@@ -138,17 +136,8 @@ export class HelperProcess {
   }
 
   #spawn(): { child: ChildProcess; wire: HelperWire } {
-    const gjs = findTool('gjs')
-    if (!gjs) throw new Error('Vellumate needs GJS: install the package "gjs".')
-    // Transparent pages are put together by the graphics card; drawing their parts without it costs 50 MiB less.
-    const env = {
-      ...process.env,
-      GDK_BACKEND: process.env.WAYLAND_DISPLAY ? 'wayland,x11' : 'x11',
-      WEBKIT_SKIA_ENABLE_CPU_RENDERING: '1',
-    }
-    const stdio = ['ignore', 'inherit', 'inherit', 'pipe'] as const
-    // In a group of its own, so that Ctrl+C in a terminal reaches only the core, which ends things in order.
-    const child = spawn(ownName(gjs), ['-m', builtPath('linux-helper.js')], { env, stdio: [...stdio], detached: true })
+    const child = this.#ahead ?? spawnHelper()
+    this.#ahead = undefined
     const socket = child.stdio[3] as Socket
     const wire: HelperWire = new Wire((parts) => {
       socket.cork()
@@ -231,6 +220,7 @@ export class HelperProcess {
   /** Ends the helper and waits for it without running anything else of ours: shortcuts and clipboard are free then. */
   endNow(): void {
     this.#ending = true
+    this.#ahead?.kill('SIGKILL') // It holds nothing yet.
     const child = this.#child
     if (!child?.pid) return
     ;(child.stdio[3] as Socket).destroy()
@@ -240,12 +230,4 @@ export class HelperProcess {
     }
     child.kill('SIGKILL')
   }
-}
-
-/** The system names a process after the file it was started by, and windows after their process. */
-function ownName(gjs: string): string {
-  const link = join(runtimeFolder(), 'vellumate')
-  rmSync(link, { force: true })
-  symlinkSync(gjs, link)
-  return link
 }

@@ -1,3 +1,4 @@
+import type { ChildProcess } from 'node:child_process'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Desktop } from '../desktop.ts'
@@ -8,7 +9,7 @@ import type { HeldKeyboard, HookedKey, Keyboard } from '../keyboard.ts'
 import type { DesktopWindow } from '../windows.ts'
 import { LinuxLoginItem } from './desktop-entry.ts'
 import { MARK_KEYCODE, X11Keyboard } from './held-keyboard.ts'
-import { findTool, HelperProcess } from './helper-process.ts'
+import { HelperProcess } from './helper-process.ts'
 import { LinuxApp } from './linux-app.ts'
 import { LinuxClipboard } from './linux-clipboard.ts'
 import { LinuxDialogs } from './linux-dialogs.ts'
@@ -19,6 +20,7 @@ import { LinuxSecrets } from './linux-secrets.ts'
 import { LinuxShortcuts } from './linux-shortcuts.ts'
 import { LinuxUpdater } from './linux-updater.ts'
 import { LinuxWindows } from './linux-windows.ts'
+import { findTool } from './spawn-helper.ts'
 
 /** That key as the hook tells of it. */
 const MARK_CODE = 3584 + MARK_KEYCODE - 8
@@ -91,11 +93,13 @@ class LinuxDrag extends Emitter<{ 'drag-ended': [window: DesktopWindow] }> imple
 export interface LinuxDesktopOptions {
   /** The Ed25519 key, in PEM, that installers are signed for. */
   updateKey?: string
+  /** The process behind all windows, when it was started already. */
+  helper?: ChildProcess
 }
 
 /** The desktop of an X11 session, or of a Wayland session through its X server. */
-export function createLinuxDesktop({ updateKey }: LinuxDesktopOptions = {}): Desktop {
-  const helper = new HelperProcess()
+export function createLinuxDesktop({ updateKey, helper: ahead }: LinuxDesktopOptions = {}): Desktop {
+  const helper = new HelperProcess(ahead)
   const windows = new LinuxWindows(helper)
   const screen = new LinuxScreen(helper)
   const dialogs = new LinuxDialogs(helper)

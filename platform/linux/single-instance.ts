@@ -1,4 +1,4 @@
-import { mkdirSync, openSync, rmdirSync, rmSync, statSync } from 'node:fs'
+import { existsSync, mkdirSync, openSync, rmdirSync, rmSync, statSync } from 'node:fs'
 import { connect, createServer, type Server } from 'node:net'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
@@ -12,6 +12,9 @@ const STALE_MARK_MS = 3000
 const SOCKET = 'instance.sock'
 /** The system takes no longer path for a socket. */
 const MOST_BYTES = 107
+
+/** Whether an instance runs, or was killed and left its socket behind. */
+export const isClaimed = () => existsSync(join(dataRunFolder(), SOCKET))
 
 /** Where the one program of a data folder listens. */
 function socketPath(): string {

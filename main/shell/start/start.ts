@@ -3,7 +3,6 @@ import type { AppSettings } from '../../../packages/shared/app-settings.ts'
 import { legacyRetentionSetAt } from '../../../packages/shared/retention.ts'
 import type { Desktop } from '../../../platform/desktop.ts'
 import { appFolders, privateFolder } from '../../../platform/folders.ts'
-import type { DesktopWindow } from '../../../platform/windows.ts'
 import { type Bridge, startBridge } from '../../bridge/bridge-transport.ts'
 import { keepOpenAtLogin } from '../../services/open-at-login.ts'
 import { loadRendererRoute, loadWindow, startRendererServer } from '../../bridge/page-server.ts'
@@ -13,7 +12,7 @@ import { configureMonitor } from '../../services/settings-effects.ts'
 import { registerClipMediaScheme } from '../../capture/sources/clip-media-scheme.ts'
 import { applyFastScreenshotCapture, isFastScreenshotCaptureActive } from '../../capture/folder-watchers.ts'
 import { track, trackLaunchLifecycle } from '../../core/analytics.ts'
-import { SIGN_IN_HOSTS } from '../../core/configuration.ts'
+import { isBackendConfigured, SIGN_IN_HOSTS } from '../../core/configuration.ts'
 import {
   addCrashBreadcrumb,
   installCrashHandlers,
@@ -91,19 +90,21 @@ async function startUp(
   running.library = library
   const services = Object.assign(running, createServices(desktop, bridge, library))
   running.timers.push(startBackupSchedule(library))
-  tidyLibrary(services)
 
   const pushes = wireEvents(services)
   running.timers.push(() => pushes.stop())
   startCapture(services, settings)
   startServices(services, settings)
-  const window = openShelf(services, bridge, settings)
+  answerPages(services, bridge, settings)
   if (process.env.VELLUMATE_CAPTURE) {
-    console.log(`CAPTURE_SAVED:${await captureShelf(window, services.events)}`)
+    const window = services.overlay.ensureOverlayWindow()
+    console.log(`CAPTURE_SAVED:${window && (await captureShelf(window, services.events))}`)
     return app.quit()
   }
 
   await takeShortcuts(services, settings)
+  // Hidden, so that the first summon finds it painted. The desktop is busy with it for a while: the keys come first.
+  services.overlay.ensureOverlayWindow()
   if (!settings.hasOnboarded) welcome(services)
   running.timers.push(armMaintenance(services))
   void keepOpenAtLogin(desktop)
@@ -111,6 +112,7 @@ async function startUp(
   running.timers.push(watchSystem(services))
   answerLaunches(desktop, services)
   overlayConsoleLog('step: ready')
+  tidyLibrary(services)
 }
 
 /** Everything before the library: pages, media, crash record. */
@@ -132,7 +134,7 @@ async function prepare(desktop: Desktop, args: readonly string[]): Promise<void>
 }
 
 /** What older runs and versions have left to do in the library; all of it goes on in the background. */
-function tidyLibrary({ library, events }: CoreServices): void {
+function tidyLibrary({ library, events, syncEngine }: CoreServices): void {
   library.finishChanges().then(
     (count) => count > 0 && events.toEveryWindow('clipboard:refresh'),
     (error: Error) => overlayConsoleLog(`an unfinished change waits for the next start: ${error.message}`),
@@ -143,7 +145,9 @@ function tidyLibrary({ library, events }: CoreServices): void {
   )
   trackLaunchLifecycle(library.countItemsSince(Date.now() - DAY_MS))
   library.retryFailedThumbnails().catch((error: Error) => console.warn('[thumbnails] not tried again:', error.message))
-  library.backfillProvenance(() => library.backfillSearchContext((id) => searchContextEnricher.enqueue(id)))
+  const describe = isBackendConfigured ? (id: string) => searchContextEnricher.enqueue(id) : undefined
+  library.backfillProvenance(() => library.backfillSearchContext(describe))
+  syncEngine.cleanupManagedAssets().catch((error: Error) => console.warn('[assets] not tidied:', error.message))
 }
 
 function startCapture(services: CoreServices, settings: AppSettings): void {
@@ -167,7 +171,6 @@ function startCapture(services: CoreServices, settings: AppSettings): void {
 }
 
 function startServices({ embeddingService, syncEngine, updates }: CoreServices, settings: AppSettings): void {
-  syncEngine.cleanupManagedAssets().catch((error: Error) => console.warn('[assets] not tidied:', error.message))
   void syncEngine.restoreAccount()
   if (settings.checkForUpdatesAutomatically) updates.startUpdateChecker()
 
@@ -182,8 +185,8 @@ function startServices({ embeddingService, syncEngine, updates }: CoreServices, 
   )
 }
 
-/** Answers the pages, then opens the shelf's window, hidden, so that the first summon finds it painted. */
-function openShelf(services: CoreServices, bridge: Bridge, settings: AppSettings): DesktopWindow {
+/** From now on there can be windows. */
+function answerPages(services: CoreServices, bridge: Bridge, settings: AppSettings): void {
   const { desktop, monitor, overlay, settingsWindow, shortcuts, tray, expansion } = services
   settingsWindow.applyNativeTheme(settings.theme)
   settingsWindow.configureSettingsWindow(loadRendererRoute, () => void shortcuts.resumeAllShortcuts())
@@ -200,14 +203,12 @@ function openShelf(services: CoreServices, bridge: Bridge, settings: AppSettings
   })
   expansion.syncTextExpansion()
 
-  const open = (): DesktopWindow => {
+  overlay.setOverlayWindowProvider(() => {
     const window = overlay.createOverlayWindow(getSettings())
     settingsWindow.attachSettingsShortcut(window, { beforeOpen: () => overlay.hideOverlay() })
     void loadWindow(window)
     return window
-  }
-  overlay.setOverlayWindowProvider(open)
-  return open()
+  })
 }
 
 async function takeShortcuts(services: CoreServices, settings: AppSettings): Promise<void> {
