@@ -7,7 +7,7 @@ import {
 } from '../../packages/shared/cloud-clip-document.ts'
 import { isLookAlikeKey } from '../../packages/shared/image-identity.ts'
 import { HANDOFF_APPLY_WINDOW_MS } from '../../packages/shared/live-handoff.ts'
-import { clipShelfRecency } from '../../packages/shared/shelf-rules.ts'
+import { clipContentEventAt, clipShelfRecency } from '../../packages/shared/shelf-rules.ts'
 import { imageDupKeyFromDataUrl } from '../capture/clipboard/clipboard-signature.ts'
 import { markSyncedDupKey } from '../capture/synced-pictures.ts'
 import { storeCloudClip } from './received-clip.ts'
@@ -36,9 +36,14 @@ function giveBack({ library, push }: SyncContext, hash: string, deletedAt: numbe
   if (clip && clip.updatedAt > deletedAt) void push.pushItem(clip)
 }
 
-function applyTombstone(context: SyncContext, { hash, id }: CloudClipboardDocument, deletedAt: number): Applied {
+function applyTombstone(context: SyncContext, clip: CloudClipboardDocument, deletedAt: number): Applied {
   const { library, callbacks, deletion } = context
-  const trashed = library.trashItemsByHash(hash, deletedAt, id, deletion.isOwnTombstone(hash, deletedAt))
+  const { hash, id, createdAt, contentEventAt, restoredAt } = clip
+  const trashed = library.trashItemsByHash(hash, deletedAt, {
+    id,
+    isOwn: deletion.isOwnTombstone(hash, deletedAt),
+    knownUseAt: Math.max(clipContentEventAt(createdAt, contentEventAt), restoredAt),
+  })
   if (trashed.length > 0) callbacks().remoteDelete(trashed)
   giveBack(context, hash, deletedAt)
   return 'told'

@@ -53,6 +53,19 @@ it('misses nothing when this computer has the wrong time', async () => {
   await until(() => expect(a.texts().toSorted()).toEqual(['after', 'before']))
 })
 
+it('follows a deletion elsewhere of what was copied here by a clock that goes ahead', async () => {
+  const a = device()
+  await a.enable()
+  const inAnHour = Date.now() + 3_600_000
+  const { id, hash } = await a.copy('deleted', { createdAt: inAnHour, updatedAt: inAnHour })
+  await a.copy('copied again since', { createdAt: inAnHour + 1_200_000, updatedAt: inAnHour + 1_200_000 })
+  const deletedAt = Date.now()
+  const known = { createdAt: inAnHour, deletedAt, updatedAt: deletedAt }
+  putClip(cloud, id, { ...known, hash })
+  putClip(cloud, 'other', { ...known, hash: a.library.getAllItems()[0]!.hash })
+  await until(() => expect(a.texts()).toEqual(['copied again since']))
+})
+
 it('passes over what is no clip and over what it cannot open, and moves on', async () => {
   putClip(cloud, 'sealed', { enc: { content: 'x', preview: '', title: '', metadata: '' }, content: '' })
   putClip(cloud, 'broken', { createdAt: 'yesterday', metadata: 7 })

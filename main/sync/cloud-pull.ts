@@ -73,31 +73,31 @@ export function createCloudPull(context: SyncContext): CloudPull {
   }
 
   function listenFrom(anchor: number, listening: Listening, inbox: PullInbox): Unsubscribe {
-    /** The server's time of each clip that the listener keeps. */
+    /** The server's time of each clip that the listener has told of. */
     const held = new Map<string, number>()
+    const timeOf = (document: CloudDocument) => readClipDocument(document).syncedAt
     let stop: Unsubscribe
     const next = async ({ changes, fromCache }: QuerySnapshot) => {
       if (!listening.isCurrent()) return
-      for (const { kind, document } of changes)
-        if (kind === 'removed') held.delete(document.id)
-        else held.set(document.id, readClipDocument(document).syncedAt)
       // What vanishes from the cloud deletes nothing here: deletions are told by the documents themselves.
       const documents = changes.flatMap(({ kind, document }) => (kind === 'removed' ? [] : [document]))
       // Without a connection the first answer is empty, and says nothing.
       if (documents.length === 0 && fromCache) return
-      await inbox.take(documents)
+      await inbox.take(documents.filter((document) => held.get(document.id) !== timeOf(document)))
+      for (const document of documents) held.set(document.id, timeOf(document))
       if (!listening.isCurrent() || inbox.isBehind) return
       publishSynced()
       if (held.size <= MOST_HELD) return
-      const since = inbox.newest - LISTENING_OVERLAP_MS
-      // Hundreds of clips can change in one moment, and would all come again.
-      if ([...held.values()].filter((at) => at > since).length > MOST_HELD / 2) return
+      const comeAgain = [...held].filter(([, at]) => at > inbox.newest - LISTENING_OVERLAP_MS)
+      // Hundreds of clips can change in one moment.
+      if (comeAgain.length > MOST_HELD / 2) return
       stop()
+      held.clear()
+      for (const [id, at] of comeAgain) held.set(id, at)
       begin(inbox.newest)
     }
     const failed = (error: Error) => fail(listening, error)
     const begin = (since: number) => {
-      held.clear()
       stop = listening.cloud.documents.watchQuery(
         changesSince(listening.userId, since - LISTENING_OVERLAP_MS),
         (snapshot) => void next(snapshot).catch(failed),

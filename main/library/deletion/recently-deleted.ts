@@ -45,11 +45,22 @@ export async function trashRowsForClear(store: Store, ids: readonly string[], at
   return moved.map(({ id }) => id)
 }
 
-/**
- * A delete that the cloud tells of, where the clip has the given id. A copy made here well after it stays; with a delete
- * of this device's own, whose clock is the same, any copy made after it.
- */
-export function trashItemsByHash(store: Store, hash: string, at = Date.now(), id = '', isOwn = false): string[] {
+interface ToldDeletion {
+  /** The clip's in the cloud. */
+  id?: string
+  /** This device itself deleted it: the clock is the same. */
+  isOwn?: boolean
+  /** The last use that the device knew of which deleted the clip, by the clock of the device where it was used. */
+  knownUseAt?: number
+}
+
+/** A delete that the cloud tells of. A copy made here well after it stays; with an own one, any copy made after it. */
+export function trashItemsByHash(
+  store: Store,
+  hash: string,
+  at = Date.now(),
+  { id = '', isOwn = false, knownUseAt = 0 }: ToldDeletion = {},
+): string[] {
   const [column, name] = nameOf(hash, id)
   if (!name) return []
   return changedIds(
@@ -58,7 +69,7 @@ export function trashItemsByHash(store: Store, hash: string, at = Date.now(), id
      WHERE ${column} = ? AND deleted_at IS NULL AND ${UNPROTECTED} AND updated_at <= ?`,
     at,
     name,
-    isOwn ? at : at + TOMBSTONE_CLOCK_SLACK_MS,
+    isOwn ? at : Math.max(at, knownUseAt) + TOMBSTONE_CLOCK_SLACK_MS,
   )
 }
 
