@@ -70,7 +70,13 @@ export function createCloudDeletion(context: SyncContext): CloudDeletion {
     const clip = found.find(holdsClip)
     if (!clip) throw new ClipUnavailableError()
     const now = Date.now()
-    const fields = { deletedAt: null, updatedAt: now, restoredAt: now, syncedAt: SERVER_TIME }
+    const fields = {
+      deletedAt: null,
+      updatedAt: now,
+      restoredAt: now,
+      deviceId: getDeviceId(),
+      syncedAt: SERVER_TIME,
+    }
     await documents.writeAll(
       found.map((one) => {
         const path = `${clips}/${one.id}`
@@ -87,7 +93,7 @@ export function createCloudDeletion(context: SyncContext): CloudDeletion {
   async function restoreAll(): Promise<{ restored: number; failed: number }> {
     const { userId, documents } = signedIn('Sign in to restore deleted clips.')
     // Their places in the history stay: `updatedAt` is not touched.
-    const fields = { deletedAt: null, restoredAt: Date.now(), syncedAt: SERVER_TIME }
+    const fields = { deletedAt: null, restoredAt: Date.now(), deviceId: getDeviceId(), syncedAt: SERVER_TIME }
     let restored = 0
     let failed = 0
     restoredThere.clear()

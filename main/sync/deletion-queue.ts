@@ -37,16 +37,23 @@ export function createDeletionQueue(context: SyncContext) {
     const documents = session.cloud?.documents
     if (!documents) throw new CloudError('unavailable', 'Nobody is signed in.')
     const found = await documentsOf(documents, userId, id, hash)
-    const isJustDeleted = Date.now() - at < JUST_NOW_MS
-    const usedAt = ({ createdAt, contentEventAt, restoredAt }: CloudClipboardDocument) =>
-      Math.max(clipContentEventAt(createdAt, contentEventAt), restoredAt)
-    const ids = found.filter((clip) => !isDeleted(clip) && (isJustDeleted || usedAt(clip) <= at)).map((clip) => clip.id)
+    const live = found.filter((clip) => !isDeleted(clip))
+    // What this device wrote last was on its way when the user deleted the clip.
+    const backAt = ({ deviceId, restoredAt }: CloudClipboardDocument) => (deviceId === getDeviceId() ? 0 : restoredAt)
+    const usedAt = Math.max(
+      ...live.map((clip) => Math.max(clipContentEventAt(clip.createdAt, clip.contentEventAt), backAt(clip))),
+    )
+    // Copied or restored on another device since: then it is back here as well.
+    if (usedAt > at && Date.now() - at >= JUST_NOW_MS) {
+      if (library.reviveTrashedByHash(hash, usedAt).length > 0) context.callbacks().remoteRefresh()
+      return
+    }
     const tombstone = { deletedAt: at, updatedAt: at, syncedAt: SERVER_TIME }
     if (ownTombstones.size >= OWN_TOMBSTONES) ownTombstones.delete(ownTombstones.keys().next().value!)
     ownTombstones.add(`${hash} ${at}`)
     if (found.length > 0)
       await documents.writeAll(
-        ids.map((clipId) => ({ kind: 'merge', path: `${clipsOf(userId)}/${clipId}`, fields: tombstone })),
+        live.map((clip) => ({ kind: 'merge', path: `${clipsOf(userId)}/${clip.id}`, fields: tombstone })),
       )
     // The other devices learn of it also when the cloud never had the clip.
     else {
