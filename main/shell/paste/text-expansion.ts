@@ -2,6 +2,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import type { HookedKey } from '../../../platform/keyboard.ts'
 import type { Desktop } from '../../../platform/desktop.ts'
 import type { SharedClipboard } from '../../capture/clipboard/shared-clipboard.ts'
+import { writeToClipboard } from '../../capture/clipboard/write-clipboard.ts'
 import { track } from '../../core/analytics.ts'
 import { addCrashBreadcrumb, isCrashSafeMode, recordError } from '../../core/crash-reporting.ts'
 import { getSettings } from '../../core/settings-store.ts'
@@ -57,11 +58,16 @@ export function createTextExpansion(deps: TextExpansionDeps) {
   async function replaceTrigger(trigger: string, text: string): Promise<void> {
     const { clipboard, pasteAutomation } = deps
     let heard = 0
-    const held = await keyboard.hold(() => (heard = typedOn.length))
+    const held = await keyboard
+      .hold(() => (heard = typedOn.length))
+      .catch((error: Error) => {
+        console.warn('[text-expansion] typed keys cannot be held back:', error.message)
+        return null
+      })
     try {
       const behind = held ? textOfKeys(typedOn.slice(0, heard - held.unseen)) : ''
       if (behind === null) return
-      await clipboard.port.write({ text: text + behind })
+      await writeToClipboard(clipboard, { type: 'text', content: text + behind }, { plainTextOnly: true })
       isDeaf = true
       const count = trigger.length + 1 + behind.length
       if (held) await held.replaceTyped(count)
@@ -72,8 +78,6 @@ export function createTextExpansion(deps: TextExpansionDeps) {
       void track({ type: 'text_expansion_fired', platform: process.platform })
     } finally {
       await held?.release()
-      // Not before: the user's keys wait.
-      await clipboard.takeNote({ type: 'text', content: text })
     }
   }
 
