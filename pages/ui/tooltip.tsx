@@ -33,23 +33,33 @@ export function TooltipHost() {
     }
     const ownerOf = (event: Event) =>
       event.target instanceof Element ? event.target.closest<HTMLElement>('[data-tooltip]') : null
+    let lastPlace = ''
+    const placeOf = ({ clientX, clientY }: PointerEvent) => `${clientX} ${clientY}`
+    const onMove = (event: PointerEvent) => void (lastPlace = placeOf(event))
     const onOver = (event: PointerEvent) => {
       const element = ownerOf(event)
       if (element === current) return
       hide()
+      // Something else came to lie where the pointer rests, or where the web view saw it last.
+      if (placeOf(event) === lastPlace) return
       if (element && event.pointerType !== 'touch') show(element, Date.now() - hiddenAt < WARM_MS ? 0 : DELAY_MS)
     }
     const onFocus = (event: FocusEvent) => {
       const element = ownerOf(event)
       if (element?.matches(':focus-visible')) show(element, DELAY_MS)
     }
+    const root = document.documentElement
+    document.addEventListener('pointermove', onMove, { passive: true })
     document.addEventListener('pointerover', onOver)
+    root.addEventListener('pointerleave', hide)
     document.addEventListener('focusin', onFocus)
     const leaving = ['pointerdown', 'keydown', 'wheel', 'focusout'] as const
     for (const name of leaving) document.addEventListener(name, hide, { capture: true, passive: true })
     return () => {
       clearTimeout(timer)
+      document.removeEventListener('pointermove', onMove)
       document.removeEventListener('pointerover', onOver)
+      root.removeEventListener('pointerleave', hide)
       document.removeEventListener('focusin', onFocus)
       for (const name of leaving) document.removeEventListener(name, hide, { capture: true })
     }

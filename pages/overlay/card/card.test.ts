@@ -169,6 +169,22 @@ test('a video whose picture cannot be had still looks like one', async () => {
   await close()
 })
 
+test('a tooltip goes when the pointer leaves the window, and comes for none that only rests', async () => {
+  const { page, cards, push, close } = await openCards({ clips: sampleCards(['text', 'log']) })
+  const tooltip = page.locator('.tooltip')
+  const device = cards.nth(1).locator('.card-device')
+  await device.hover()
+  await tooltip.waitFor()
+  await page.locator('html').dispatchEvent('pointerleave')
+  await tooltip.waitFor({ state: 'detached' })
+  // The next clip's device comes to lie under the pointer.
+  await push('clipboard:deleted', ['clip-0'])
+  await push('clipboard:new', { ...sampleCards(['text'])[0]!, id: 'new', createdAt: Date.now() + 1000 })
+  await page.waitForTimeout(700)
+  expect(await tooltip.count()).toBe(0)
+  await close()
+})
+
 test('a card that was dragged away does not look pointed at until the pointer is back', async () => {
   const { page, cards, close } = await openCards({ clips: sampleCards(['text', 'log']) })
   const isLifted = () => cards.nth(1).evaluate((card) => getComputedStyle(card).transform !== 'none')
