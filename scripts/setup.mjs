@@ -1,6 +1,6 @@
 // Makes a fresh clone ready to run. Plain Node without packages: it runs before there are any.
 import { spawnSync } from 'node:child_process'
-import { existsSync, readFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
@@ -54,13 +54,14 @@ export function fail(sentence) {
   process.exit(1)
 }
 
-function packagesInstalled() {
+function packagesInstalled(forTests) {
   const installedList = `${root}node_modules/.package-lock.json`
   if (!existsSync(installedList)) return false
   const wanted = JSON.parse(readFileSync(`${root}package-lock.json`, 'utf8')).packages
   const installed = JSON.parse(readFileSync(installedList, 'utf8')).packages
   return Object.entries(wanted).every(
-    ([path, { version, optional }]) => !path || optional || installed[path]?.version === version,
+    ([path, { version, optional, dev }]) =>
+      !path || optional || (dev && !forTests) || installed[path]?.version === version,
   )
 }
 
@@ -75,14 +76,31 @@ function databaseEngineLoads() {
   }
 }
 
-function installNpmPackages() {
-  if (packagesInstalled() && databaseEngineLoads()) return
+/** One package brings its engine for every system, 250 MB in all. */
+function removeOtherEngines() {
+  const folder = join(root, 'node_modules/onnxruntime-node/bin')
+  const versions = existsSync(folder) ? readdirSync(folder).map((name) => join(folder, name)) : []
+  const removeOthers = (path, own) => {
+    if (!existsSync(join(path, own))) return
+    for (const name of readdirSync(path)) if (name !== own) rmSync(join(path, name), { recursive: true, force: true })
+  }
+  for (const version of versions) {
+    removeOthers(version, process.platform)
+    removeOthers(join(version, process.platform), process.arch)
+  }
+}
+
+function installNpmPackages(forTests) {
+  // Whoever has run the tests once keeps what they need.
+  const all = forTests || existsSync(join(root, 'node_modules/vitest'))
+  if (packagesInstalled(all) && databaseEngineLoads()) return removeOtherEngines()
   console.log('Installing the npm packages (a minute or two: the database engine is compiled here) …')
   const env = { ...process.env, JOBS: 'max' }
   // The compiler needs the headers of this Node.js; most come with them, and for the rest they are downloaded.
   const prefix = dirname(dirname(process.execPath))
   if (existsSync(join(prefix, 'include/node/node.h'))) env.npm_config_nodedir ??= prefix
-  const { status } = spawnSync('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error'], {
+  const only = all ? [] : ['--omit=dev']
+  const { status } = spawnSync('npm', ['ci', ...only, '--no-audit', '--no-fund', '--loglevel=error'], {
     cwd: root,
     env,
     stdio: ['ignore', 'inherit', 'inherit'],
@@ -92,6 +110,7 @@ function installNpmPackages() {
     fail(
       'The npm packages could not be installed: check the connection and that python3, make and g++ are there, then try again.',
     )
+  removeOtherEngines()
 }
 
 function installSystemPackages(wanted) {
@@ -137,7 +156,7 @@ export function setUp({ forTests = false } = {}) {
     ...(process.env.WAYLAND_DISPLAY ? WAYLAND_PACKAGES : []),
     ...(forTests ? TEST_PACKAGES : needsDisplay ? VIRTUAL_DISPLAY_PACKAGES : []),
   ])
-  installNpmPackages()
+  installNpmPackages(forTests)
 }
 
 if (process.argv[1] === fileURLToPath(import.meta.url)) setUp({ forTests: process.argv.includes('--tests') })
