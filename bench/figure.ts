@@ -2,7 +2,7 @@
 export interface Figure {
   name: string
   value: number
-  unit: 'ms' | 's' | 'MB' | '%' | 'frames'
+  unit: 'ms' | 's' | 'MB' | '%' | 'frames' | 'times'
   /** The most that it should be; more than that is marked. */
   aim?: number
   /** What the value is to be read with. */

@@ -49,7 +49,8 @@ const measure = (subject) =>
     child.on('close', (code) => (figures ? resolve(figures) : reject(new Error(`ended with code ${code}\n${log}`))))
   })
 
-const amount = (value, unit) => `${value.toFixed(value < 10 && unit !== 'frames' ? 2 : 0)} ${unit}`
+const COUNTED = ['frames', 'times']
+const amount = (value, unit) => `${value.toFixed(value < 10 && !COUNTED.includes(unit) ? 2 : 0)} ${unit}`
 
 let failures = 0
 let missed = 0

@@ -26,7 +26,7 @@ if (process.platform === 'linux' && !env.DISPLAY && !env.WAYLAND_DISPLAY) {
   }
 }
 
-const core = spawn(process.execPath, ['--enable-source-maps', join(root, 'build/core.js'), ...process.argv.slice(2)], {
+const core = spawn(process.execPath, [join(root, 'build/core.js'), ...process.argv.slice(2)], {
   stdio: 'inherit',
   env,
 })

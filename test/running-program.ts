@@ -15,8 +15,7 @@ export class RunningProgram {
 
   /** Answers at once; `ready` tells when the program can be used. */
   constructor(...args: string[]) {
-    const flags = ['--enable-source-maps', builtPath('core.js')]
-    this.process = spawn(process.execPath, [...flags, ...args], { stdio: ['ignore', 'pipe', 'pipe'] })
+    this.process = spawn(process.execPath, [builtPath('core.js'), ...args], { stdio: ['ignore', 'pipe', 'pipe'] })
     for (const output of [this.process.stdout!, this.process.stderr!])
       output.on('data', (text: Buffer) => (this.log += String(text)))
     this.ended = once(this.process, 'exit').then(([code]) => code as number | null)
