@@ -16,20 +16,30 @@ const READING = {
 
   quickCheck: (db) => db.pragma('quick_check').map((row) => row.quick_check),
 
-  copy: (db) => copyTo(db, (copy) => files && packFiles(copy, files)),
+  copy: (db) =>
+    copyTo(db, (copy) => {
+      forgetIndexes(copy)
+      if (files) packFiles(copy, files)
+    }),
 
-  // Dropping or emptying an index with a damaged page fails. Forgotten, its pages go as the file is written anew.
   copyWithoutIndex: (db) =>
     copyTo(db, (copy) => {
-      copy.unsafeMode(true)
-      copy.pragma('writable_schema = ON')
-      copy.exec(
-        "DELETE FROM sqlite_schema WHERE tbl_name LIKE 'clipboard_items_fts%' OR name IN ('items_ai', 'items_ad', 'items_au')",
-      )
-      copy.pragma('writable_schema = RESET')
-      copy.exec('VACUUM')
+      forgetIndexes(copy)
       if (copy.pragma('quick_check', { simple: true }) !== 'ok') throw new Error('More than the index is damaged')
     }),
+}
+
+/**
+ * Leaves out what every start makes anew where it is missing, a third of a library. Dropping or emptying an index with a
+ * damaged page fails. Forgotten, its pages go as the file is written anew.
+ */
+function forgetIndexes(copy) {
+  copy.unsafeMode(true)
+  copy.pragma('writable_schema = ON')
+  copy.exec(`DELETE FROM sqlite_schema WHERE tbl_name LIKE 'clipboard_items_fts%' OR name IN ('items_ai', 'items_ad', 'items_au')
+    OR type = 'index' AND name LIKE 'idx_%'`)
+  copy.pragma('writable_schema = RESET')
+  copy.exec('VACUUM')
 }
 
 async function copyTo(db, change) {

@@ -23,10 +23,10 @@ export const INDEX_TRIGGERS = {
 
 /**
  * The first letters of a word begin thousands of others: with `prefix` they are one entry, where all of those would have
- * to be gathered with each key that is typed.
+ * to be gathered with each key that is typed. From the fourth letter on there are few enough.
  */
 const INDEX = `CREATE VIRTUAL TABLE clipboard_items_fts USING fts5(
-    ${INDEXED.join(', ')}, content='clipboard_items', content_rowid='rowid', tokenize='porter unicode61', prefix='1 2 3 4 5 6'
+    ${INDEXED.join(', ')}, content='clipboard_items', content_rowid='rowid', tokenize='porter unicode61', prefix='1 2 3'
   )`
 
 export function dropFullTextTriggers(store: Store): void {

@@ -190,6 +190,18 @@ describe('daily backups', () => {
     expect(readdirSync(join(place.folder, 'backups'))).toHaveLength(7)
   })
 
+  it('hold no indexes, which are there again after a restore', async () => {
+    await libraryWithBackups()
+    const backup = new Database(listBackups()[0]!, { readonly: true })
+    expect(backup.prepare("SELECT name FROM sqlite_schema WHERE name LIKE '%fts%' OR name LIKE 'idx_%'").all()).toEqual(
+      [],
+    )
+    backup.close()
+    overwrite(path, 0, 4096)
+    await ensureDatabaseHealthy(path)
+    expect(place.open().search({ query: 'kep' })).toHaveLength(1)
+  })
+
   it('are thrown away when they do not pass their check', async () => {
     const library = place.open()
     library.backup = async (target: string) => writeFileSync(target, 'torn')
