@@ -16,6 +16,12 @@ import { createSettingsWindow } from '../settings-window.ts'
 
 const SETTINGS = { ...DEFAULT_SETTINGS, hasOnboarded: true }
 const PAGE = '<!doctype html><title>Shelf</title><body style="background: gold"><input autofocus>'
+const THIRD_PROGRAM = `
+imports.gi.versions.Gtk = '3.0'
+const { Gtk } = imports.gi
+Gtk.init(null)
+new Gtk.Window({ title: 'A third program' }).show_all()
+Gtk.main()`
 const SLIDE_MS = 380
 
 let display: TestDisplay
@@ -89,12 +95,16 @@ it('takes the keyboard back at a click after another program had it', async () =
   void overlay.showOverlay()
   await expectOnScreen('1152×378 at 144,522')
   await expectFront('Vellumate')
-  await display.run('xdotool', 'search', '--name', '^Another program$', 'windowactivate')
-  await expectFront('Another program')
+  const third = display.open('gjs', '-c', THIRD_PROGRAM)
+  onTestFinished(() => void third.kill())
+  await expectFront('A third program')
+  // Time to see that it stays there.
+  await wait(100)
   await display.run('xdotool', 'mousemove', '400', '800', 'click', '1')
   await expectFront('Vellumate')
+  // It goes back to where the user worked last, not to where the shelf was opened.
   overlay.hideOverlay()
-  await expectFront('Another program')
+  await expectFront('A third program')
   await expectOnScreen('hidden')
 })
 

@@ -37,6 +37,8 @@ class LiveMenu {
 
 /** Belongs to no window: its keys are shown, never pressed. */
 const shownKeys = new Gtk.AccelGroup()
+// Menu entries let go of it when they are freed, at the very end perhaps after it.
+shownKeys.ref()
 
 class LiveItem {
   readonly item: Gtk.MenuItem

@@ -17,6 +17,8 @@ import { isWaylandSession } from './portal.ts'
 import { boundsInPoints, fromPoints, pointerState, serverTime } from './screen.ts'
 
 const FRAME_MS = 16
+/** Window managers tell which window is active a moment after the focus has gone there. */
+const FOCUS_SETTLES_MS = 50
 /** Popups are made here, while the core counts its own windows up from 1. */
 let lastPopupId = 1_000_000
 const POPUP = { width: 480, height: 720 }
@@ -64,6 +66,7 @@ class HelperWindow {
     this.frame.connect('key-press-event', (_frame, event) => this.#pressed(event as unknown as Gdk.Event))
     // Wayland tells no program where its windows are.
     if (!this.#layer) this.frame.connect('configure-event', () => this.#tellBounds())
+    this.frame.connect('notify::is-active', () => this.#leftByFocus())
     this.frame.connect('destroy', () => {
       windows.delete(id)
       tell('window.closed', id)
@@ -108,9 +111,26 @@ class HelperWindow {
     if (!this.frame.get_mapped()) this.frame.get_window()?.move_resize(x, y, width, height)
   }
 
-  show(focus: boolean): void {
+  /** Remembers where the user works, for when this window gives the focus back. */
+  #rememberFocused(): void {
     const active = Gdk.Screen.get_default()!.get_active_window()
-    if (active && active !== this.frame.get_window()) this.#focusedBefore = active
+    if (!active || active === this.frame.get_window()) return
+    // A dialog of this window is gone before the window is.
+    const own = Gtk.Window.list_toplevels().find((one) => one.get_window() === active) as Gtk.Window | undefined
+    if (own?.get_transient_for() !== this.frame) this.#focusedBefore = active
+  }
+
+  /** The user goes to another program while this window stays. */
+  #leftByFocus(): void {
+    if (this.#layer || this.frame.is_active) return
+    GLib.timeout_add(GLib.PRIORITY_DEFAULT, FOCUS_SETTLES_MS, () => {
+      if (windows.has(this.id) && this.frame.get_visible()) this.#rememberFocused()
+      return GLib.SOURCE_REMOVE
+    })
+  }
+
+  show(focus: boolean): void {
+    this.#rememberFocused()
     this.frame.set_focus_on_map(focus)
     this.frame.show()
     if (focus) this.focus()
