@@ -16,6 +16,7 @@ import {
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { isModelThere } from './fetch-model.mjs'
+import { ENVIRONMENT, NODE_FLAGS } from './launch.mjs'
 import { DESKTOP_PACKAGES, fail, root, setUp, WAYLAND_PACKAGES } from './setup.mjs'
 
 const PROGRAM = 'usr/lib/vellumate'
@@ -87,7 +88,8 @@ function putCommand(folder, publicKey) {
   const chosen = Object.entries({ ...process.env, ...(publicKey && { VELLUMATE_UPDATE_KEY: publicKey }) })
     .filter(([key, value]) => CONFIGURATION.test(key) && value)
     .map(([key, value]) => `[ -n "$${key}" ] || export ${key}=${quote(value)}`)
-  const start = `exec /${PROGRAM}/node /${PROGRAM}/build/core.js "$@"`
+  const spare = Object.entries(ENVIRONMENT).map(([key, value]) => `${key}=${value}`)
+  const start = ['exec env', ...spare, `/${PROGRAM}/node`, ...NODE_FLAGS, `/${PROGRAM}/build/core.js "$@"`].join(' ')
   put(folder, COMMAND, ['#!/bin/sh', ...chosen, `export VELLUMATE_COMMAND=${COMMAND}`, start, ''].join('\n'), 0o755)
 }
 

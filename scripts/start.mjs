@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process'
 import { join } from 'node:path'
 import { isModelThere } from './fetch-model.mjs'
+import { ENVIRONMENT, NODE_FLAGS } from './launch.mjs'
 import { fail, root, setUp } from './setup.mjs'
 
 setUp()
@@ -9,7 +10,7 @@ await buildStale().catch((error) => fail(`The program could not be built: ${erro
 
 if (!isModelThere()) console.log('Searches go by words; for searches by meaning run once: npm run fetch-model')
 
-const env = { ...process.env }
+const env = { ...process.env, ...ENVIRONMENT }
 const helpers = []
 if (process.platform === 'linux' && !env.DISPLAY && !env.WAYLAND_DISPLAY) {
   const { startSessionBus, startVirtualDisplay } = await import('./virtual-display.mjs')
@@ -26,7 +27,7 @@ if (process.platform === 'linux' && !env.DISPLAY && !env.WAYLAND_DISPLAY) {
   }
 }
 
-const core = spawn(process.execPath, [join(root, 'build/core.js'), ...process.argv.slice(2)], {
+const core = spawn(process.execPath, [...NODE_FLAGS, join(root, 'build/core.js'), ...process.argv.slice(2)], {
   stdio: 'inherit',
   env,
 })

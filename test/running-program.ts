@@ -1,6 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { builtPath } from '../platform/folders.ts'
+import { ENVIRONMENT, NODE_FLAGS } from '../scripts/launch.mjs'
 
 const START_LIMIT_MS = 30_000
 
@@ -15,7 +16,10 @@ export class RunningProgram {
 
   /** Answers at once; `ready` tells when the program can be used. */
   constructor(...args: string[]) {
-    this.process = spawn(process.execPath, [builtPath('core.js'), ...args], { stdio: ['ignore', 'pipe', 'pipe'] })
+    this.process = spawn(process.execPath, [...NODE_FLAGS, builtPath('core.js'), ...args], {
+      env: { ...process.env, ...ENVIRONMENT },
+      stdio: ['ignore', 'pipe', 'pipe'],
+    })
     for (const output of [this.process.stdout!, this.process.stderr!])
       output.on('data', (text: Buffer) => (this.log += String(text)))
     this.ended = once(this.process, 'exit').then(([code]) => code as number | null)

@@ -15,6 +15,8 @@ const PREEXISTING_GRACE_MS = 2000
 const HUNG_DIR_COOLDOWN_MS = 15_000
 /** A folder's time of change is coarse: a file may come right after a listing and leave it as it was. */
 const QUIET_FOLDER_MS = 1000
+/** The system tells of every change but those that other computers make: a quiet folder is seldom looked at. */
+const REST_MS = 10_000
 
 /** What is looked for in the folders, and when a file of it is whole. */
 export interface FileKind {
@@ -58,6 +60,8 @@ export class FolderWatcher {
   readonly #hungUntil = new Map<string, number>()
   /** When folders had changed last, as of their last listing. */
   readonly #listed = new Map<string, number>()
+  /** Until when folders that the system watches need no look. */
+  readonly #restsUntil = new Map<string, number>()
 
   constructor(kind: FileKind, onFile: (path: string) => Promise<void>) {
     this.#kind = kind
@@ -96,15 +100,18 @@ export class FolderWatcher {
     this.#pending.clear()
     this.#hungUntil.clear()
     this.#listed.clear()
+    this.#restsUntil.clear()
   }
 
   #listen(path: string): void {
     try {
       const listener = watch(path, () => {
         this.#listed.delete(path)
+        this.#restsUntil.set(path, 0)
         void this.#lookAround()
       })
-      listener.on('error', () => {}) // The poll goes on.
+      this.#restsUntil.set(path, 0)
+      listener.on('error', () => this.#restsUntil.delete(path)) // The poll goes on.
       this.#listeners.push(listener)
     } catch {
       // A folder that is not there yet is found by the poll.
@@ -135,7 +142,9 @@ export class FolderWatcher {
 
   async #lookAround(): Promise<void> {
     const run = this.#run
-    await Promise.all(this.#dirs.map((folder) => this.#alone(folder, () => this.#scan(folder))))
+    const due = this.#dirs.filter(({ path }) => (this.#restsUntil.get(path) ?? 0) <= Date.now())
+    if (due.length === 0) return
+    await Promise.all(due.map((folder) => this.#alone(folder, () => this.#scan(folder))))
     if (run === null || run !== this.#run || this.#pending.size === 0 || this.#retry) return
     this.#retry = setTimeout(() => {
       this.#retry = undefined
@@ -148,7 +157,9 @@ export class FolderWatcher {
     const { mtimeMs } = await withinLimit(stat(path), DIR_READ_TIMEOUT_MS)
     const isQuiet = mtimeMs === this.#listed.get(path) && Date.now() - mtimeMs > QUIET_FOLDER_MS
     this.#listed.set(path, mtimeMs)
-    return isQuiet && ![...this.#pending.keys()].some((key) => key.startsWith(`${path}|`))
+    if (!isQuiet || [...this.#pending.keys()].some((key) => key.startsWith(`${path}|`))) return false
+    if (this.#restsUntil.has(path)) this.#restsUntil.set(path, Date.now() + REST_MS)
+    return true
   }
 
   async #scan(folder: LandingFolder): Promise<void> {
@@ -165,6 +176,7 @@ export class FolderWatcher {
       }
     } catch (error) {
       this.#listed.delete(path)
+      this.#restsUntil.delete(path) // A folder that is made anew is not the one that the system watches.
       if (error instanceof TimeLimitError) this.#hungUntil.set(path, Date.now() + HUNG_DIR_COOLDOWN_MS)
       this.#kind.onListingError?.(path, error as NodeJS.ErrnoException)
     }
