@@ -13,6 +13,7 @@ import * as updates from './clips/clip-updates.ts'
 import { exactHash, hashOf, separatePictures } from './clips/picture-hashes.ts'
 import { prepareCopy } from './clips/prepared-copy.ts'
 import { findSamePicture } from './clips/same-picture.ts'
+import { isOfFormerAccount, leaveToAccount } from './upkeep/former-accounts.ts'
 import { filesOf } from './upkeep/library-files.ts'
 import { prepareRestore } from './upkeep/restore-library.ts'
 import { seedSystemCollections } from './collections/collection-seeds.ts'
@@ -228,6 +229,10 @@ export class ClipboardDatabase {
   readonly upsertSnippet = this.on(snippets.upsertSnippet)
   readonly findSnippet = this.on(snippets.findSnippet)
   readonly deleteSnippet = this.on(snippets.deleteSnippet)
+
+  // Accounts that were signed in before
+  readonly leaveToAccount = this.on(leaveToAccount)
+  readonly isOfFormerAccount = this.on(isOfFormerAccount)
 
   // The history as a file, and copies of the library
   readonly exportData = this.on(historyFile.exportData)

@@ -163,6 +163,7 @@ export function createClipWrite(context: SyncContext, reservations: Reservations
     const { cloud, user } = session
     if (!cloud || !user || isRecoveryCodeClip(asked.metadata)) return
     const { uid } = user
+    if (context.library.isOfFormerAccount(asked.id, uid)) return
     if (needsKey(context, uid)) throw new E2eeLockedWriteError()
 
     const { documents } = cloud

@@ -72,3 +72,37 @@ it('shares an encrypted account, of which the cloud can read nothing', async () 
   await until(() => expect(b!.clipboard()).toBe('a secret plan'))
   expect(JSON.stringify(account.cloud.documents.all())).not.toMatch(/secret plan|Editor/)
 })
+
+it('gives an account nothing of what another one has left on the computer', async () => {
+  const [a] = await start(1)
+  const { cloud } = account
+  const { ask, copy, texts } = a!
+  await copy("Ann's")
+  await copy('of both')
+  await ask('snippets:create', ';ann', 'Ann')
+  await ask('collections:create', 'Of Ann')
+  await until(async () => expect(await account.clips()).toHaveLength(2))
+  await ask('sync:signOut')
+  await copy('by whom?')
+
+  const heldBy = (email: string) => {
+    const own = `/users/${cloud.accounts.find(email)!.uid}/`
+    const documents = cloud.documents.all().filter(({ name }) => name.includes(own))
+    const count = (kind: string) => documents.filter(({ name }) => name.includes(`/${kind}/`)).length
+    return { clips: count('clipboard'), snippets: count('snippets'), collections: count('collections') }
+  }
+  await ask('sync:signUp', 'bob@example.com', 'correct horse')
+  await copy("Bob's")
+  await copy('of both')
+  const ofBob = { clips: 3, snippets: 0, collections: 0 }
+  await until(() => expect(heldBy('bob@example.com')).toEqual(ofBob))
+  await ask('clipboard:delete', a!.library.getAllItems().find(({ content }) => content === "Ann's")!.id)
+  await ask('sync:signOut')
+
+  await a!.signIn()
+  await copy("Ann's second")
+  await until(async () => expect(await account.clips()).toHaveLength(3))
+  expect(heldBy('ann@example.com')).toEqual({ clips: 3, snippets: 1, collections: 1 })
+  expect(heldBy('bob@example.com')).toEqual(ofBob)
+  expect(texts()).toEqual(expect.arrayContaining(['of both', 'by whom?', "Bob's", "Ann's second"]))
+})

@@ -106,8 +106,9 @@ export function createDeletionQueue(context: SyncContext) {
     return flush
   }
 
-  async function deleteItems(clips: readonly Pick<PendingDelete, 'id' | 'hash'>[]): Promise<void> {
+  async function deleteItems(deleted: readonly Pick<PendingDelete, 'id' | 'hash'>[]): Promise<void> {
     const userId = waitingAccount(context)
+    const clips = userId ? deleted.filter(({ id }) => !library.isOfFormerAccount(id, userId)) : []
     if (!userId || clips.length === 0) return
     const at = Date.now()
     addPendingDeletes(

@@ -109,7 +109,8 @@ export function createHistoryUpload(context: SyncContext): HistoryUpload {
 
   /** Returns whether the clip went up. */
   async function uploadForCatchUp(cloud: Cloud, userId: string, clip: ClipboardItem): Promise<boolean> {
-    if (!clip.hash || !(await isMissingInCloud(cloud, userId, clip))) return false
+    if (!clip.hash || library.isOfFormerAccount(clip.id, userId) || !(await isMissingInCloud(cloud, userId, clip)))
+      return false
     try {
       await context.push.writeItemToCloud(clip)
       return true

@@ -61,7 +61,7 @@ export function createMembershipSync(context: SyncContext): MembershipSync {
     name: 'collection_memberships',
     serverTime: 'syncedAt',
     all: () => new Map(library.getManualMemberships().map((one) => [idOf(one.collectionId, one.hash), one])),
-    ownSince: () => Date.now(),
+    ownSince: ({ collectionId }, userId) => (library.isOfFormerAccount(collectionId, userId) ? null : Date.now()),
     toFields,
     read,
     isSame: (here, there) => here.sortOrder === there.sortOrder && there.transferLoaded === undefined,

@@ -28,7 +28,7 @@ export interface SharedRecordKind<Item> {
   /** What this device has, by the id of the document. */
   all(): Map<string, Item>
   /** When an item was last changed that the cloud has never had; null for one that goes up only when it is touched. */
-  ownSince(item: Item): number | null
+  ownSince(item: Item, userId: string): number | null
   /** Null where the account is encrypted and this device has no key: then it waits. */
   toFields(userId: string, item: Item): CloudFields | null
   /** Null for a document that cannot be read, or not yet. */
@@ -126,7 +126,7 @@ export function createSharedRecords<Item>(context: SyncContext, kind: SharedReco
       if (here.has(id)) isChanged = true
     }
     for (const [id, item] of kind.all()) {
-      const at = there.has(id) || changes.has(id) ? null : kind.ownSince(item)
+      const at = there.has(id) || changes.has(id) ? null : kind.ownSince(item, userId)
       if (at !== null) changes.set(id, { at })
     }
     return isChanged

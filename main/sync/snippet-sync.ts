@@ -57,7 +57,7 @@ export function createSnippetSync(context: SyncContext): SnippetSync {
     name: 'snippets',
     serverTime: 'updatedAtTs',
     all: () => new Map(library.listSnippets().map((snippet) => [snippet.id, snippet])),
-    ownSince: ({ updatedAt }) => updatedAt,
+    ownSince: ({ id, updatedAt }, userId) => (library.isOfFormerAccount(id, userId) ? null : updatedAt),
     toFields,
     read,
     isSame: (here, there) =>

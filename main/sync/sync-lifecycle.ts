@@ -3,6 +3,7 @@ import { getSettings } from '../core/settings-store.ts'
 import { isBlockedWriteError } from '../crypto/blocked-writes.ts'
 import type { Cloud, Unsubscribe } from './cloud/cloud.ts'
 import { watchConnection } from './connection-watch.ts'
+import { noteSignOut, takeOverLibrary } from './last-account.ts'
 import type { EngineSteps, Listening, SyncContext } from './sync-context.ts'
 import type { SyncEngine } from './sync-engine.ts'
 import { isTransientNetworkError, shownText } from './sync-errors.ts'
@@ -85,7 +86,10 @@ export function createSyncLifecycle(context: SyncContext): SyncLifecycle {
     followConnection(uid, cloud)
     const stopsBefore = stops
     // Switched off meanwhile, it stays off.
-    if (!(await isEncryptionReady(uid)) || !isSignedIn(uid) || stops !== stopsBefore) return
+    const isStillWanted = () => isSignedIn(uid) && stops === stopsBefore
+    if (!(await isEncryptionReady(uid)) || !isStillWanted()) return
+    await takeOverLibrary(context.library, uid)
+    if (!isStillWanted()) return
 
     attach(uid, cloud)
     published.emitState({ enabled: true, error: null })
@@ -226,6 +230,7 @@ export function createSyncLifecycle(context: SyncContext): SyncLifecycle {
     connectivityRestored,
     forgetAccount() {
       endConnectionWatch()
+      if (session.user) noteSignOut(session.user.uid)
       recoverableAgainAt = 0
       context.blockedWritesUntil = 0
       context.historyUpload.forgetAccount()

@@ -122,6 +122,13 @@ const UNFINISHED_CHANGES = `
   );
 `
 
+/** What accounts have left here that were signed in before. */
+const FORMER_ACCOUNTS = `
+  CREATE TABLE IF NOT EXISTS former_accounts (
+    id TEXT PRIMARY KEY, account TEXT NOT NULL, until INTEGER NOT NULL
+  ) WITHOUT ROWID;
+`
+
 const EMBEDDINGS = `
   CREATE TABLE IF NOT EXISTS clipboard_embeddings (
     item_id TEXT PRIMARY KEY REFERENCES clipboard_items(id) ON DELETE CASCADE,
@@ -157,6 +164,7 @@ export function migrate(store: Store, markMedia: (store: Store) => void): void {
     store.db.exec(EMBEDDINGS)
     store.db.exec(REPAIRS)
     store.db.exec(UNFINISHED_CHANGES)
+    store.db.exec(FORMER_ACCOUNTS)
     keyMembershipsByHash(store)
     store.db.exec('CREATE INDEX IF NOT EXISTS idx_collection_items_hash ON collection_items(item_hash)')
     addMissingColumns(store, 'collection_items')
