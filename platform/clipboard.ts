@@ -31,6 +31,8 @@ export interface ClipboardFlavours {
 export interface Clipboard extends EventSource<{ changed: [serial: number] }> {
   /** Grows with each change of the clipboard, our own writes included. Null where the system counts none. */
   readonly serial: number | null
+  /** The serial that the last write gave it; a higher one is another program's copy. Null where none is counted. */
+  readonly writtenSerial: number | null
   snapshot(): Promise<ClipboardSnapshot>
   /**
    * Fetches the contents of some formats ("text/plain" for text, "text/html" for HTML). False when the clipboard has

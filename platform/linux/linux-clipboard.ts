@@ -33,6 +33,7 @@ class LinuxSnapshot implements ClipboardSnapshot {
 
 export class LinuxClipboard extends Emitter<{ changed: [serial: number] }> implements Clipboard {
   serial = 0
+  writtenSerial = 0
   /** Each helper counts from 0; what is counted here only grows. */
   #before = 0
 
@@ -70,6 +71,8 @@ export class LinuxClipboard extends Emitter<{ changed: [serial: number] }> imple
     if (text !== undefined) flavours.push(['text/plain', Buffer.from(text)])
     if (html !== undefined) flavours.push(['text/html', Buffer.from(html)])
     if (image) flavours.push(['image/png', image])
-    return this.#before + (await this.helper.ask('clipboard.write', [...flavours, ...Object.entries(raw)]))
+    const serial = await this.helper.ask('clipboard.write', [...flavours, ...Object.entries(raw)])
+    this.writtenSerial = this.#before + serial
+    return this.writtenSerial
   }
 }

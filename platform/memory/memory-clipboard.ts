@@ -44,6 +44,7 @@ class MemorySnapshot implements ClipboardSnapshot {
 export class MemoryClipboard extends Emitter<{ changed: [serial: number] }> implements Clipboard {
   /** Set to false to act like a system that doesn't count its changes: no serial, no event. */
   countsChanges = true
+  writtenSerial: number | null = null
   #serial = 0
   #contents: Contents = new Map()
 
@@ -90,7 +91,7 @@ export class MemoryClipboard extends Emitter<{ changed: [serial: number] }> impl
     return this.calls.run('clipboard.write', [flavours], () => {
       if (flavours.image?.length === 0) throw new Error('An empty picture cannot be written')
       this.copy(flavours)
-      return this.serial
+      return (this.writtenSerial = this.serial)
     })
   }
 }

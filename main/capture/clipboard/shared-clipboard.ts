@@ -55,8 +55,9 @@ export class SharedClipboard {
   }
 
   /**
-   * Takes what the clipboard holds now for known, so that capture doesn't store it. `written` stands for it when it
-   * cannot be read. False when nothing could be read at all.
+   * Takes what the clipboard holds now for known, so that capture doesn't store it. `written` was just put there: it
+   * stands for what cannot be read, and what another program has copied since stays unknown. False when nothing could be
+   * read at all.
    */
   takeNote(written?: Pick<CapturedClip, 'type' | 'content'>): Promise<boolean> {
     return this.alone(async () => {
@@ -66,6 +67,11 @@ export class SharedClipboard {
         console.error('[clipboard] could not be read back:', error.message)
         return { clip: null, snapshot: undefined }
       })
+      const { writtenSerial } = this.port
+      if (written && snapshot && writtenSerial !== null && snapshot.serial > writtenSerial) {
+        seen.rememberLastClip(written, true)
+        return true
+      }
       const known = clip ?? written
       if (known) seen.rememberLastClip(known, true, snapshot)
       if (snapshot) {

@@ -120,6 +120,17 @@ it('knows a clip for its own even when the desktop takes it too late', async () 
   expect(shared.seen).toMatchObject({ lastHash: computeClipHash('text', 'late'), lastHashFromOwnWrite: true })
 })
 
+it('leaves to capture what the user copies right behind a write', async () => {
+  const { shared, calls, clipboard } = setUp()
+  const goOn = calls.hold('clipboard.snapshot')
+  const writing = writeToClipboard(shared, { type: 'text', content: 'ours' })
+  while (calls.of('clipboard.snapshot').length === 0) await Promise.resolve()
+  clipboard.copy({ text: "the user's" })
+  goOn()
+  await writing
+  expect(shared.seen).toMatchObject({ lastHash: computeClipHash('text', 'ours'), lastSerial: null, lastPollSig: null })
+})
+
 describe('HTML and text together', () => {
   it('is a document around a marked fragment', () => {
     expect(wrapClipboardHtml(' <b>a</b> ')).toBe(

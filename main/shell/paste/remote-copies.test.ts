@@ -107,6 +107,19 @@ it.each([
   expect(desktop.clipboard.now.text).toBe('')
 })
 
+it('spares a copy that the user makes while the clipboard is looked at', async () => {
+  const { calls, clipboard } = desktop
+  clipboard.copy({ text: 'before' })
+  const goOn = calls.hold('clipboard.load')
+  const applied = arrive('from the phone').apply()
+  await vi.waitFor(() => expect(calls.of('clipboard.load')).toHaveLength(1))
+  clipboard.copy({ text: 'mine' })
+  goOn()
+  await applied
+  expect(clipboard.now.text).toBe('mine')
+  expect(library.getAllItems().map(({ content }) => content)).toContain('mine')
+})
+
 it('keeps the newer of two copies whose events were missed, in whatever order they come', async () => {
   const [newer, older] = [arrive('newer', { ago: 1000 }), arrive('older', { ago: 6000 })]
   copies.maybeAutoCopyFromHistory(newer.clip)

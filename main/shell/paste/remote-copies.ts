@@ -25,6 +25,8 @@ const REPEAT_GUARD_MS = 8_000
 const LATE_MS = 3000
 const BURST_MS = 250
 const NOTICE_LETTERS = 80
+/** A clipboard that cannot be read looks new each time. */
+const MOST_LOOKS = 3
 
 export type RemoteCopiesDeps = Pick<
   CoreServices,
@@ -53,8 +55,10 @@ export function createRemoteCopies(deps: RemoteCopiesDeps) {
 
   async function isOnClipboard(clip: ClipboardItem): Promise<boolean> {
     const { port, seen } = clipboard
-    // A copy of the user's that capture has yet to see must neither be lost nor be overwritten.
-    if (port.serial === null || port.serial !== seen.lastSerial) await monitor.captureNow()
+    // A copy of the user's that capture has yet to see must neither be lost nor be overwritten, nor one that comes
+    // while capture looks at the last.
+    const isUnseen = (looks: number) => (port.serial === null ? looks === 0 : port.serial !== seen.lastSerial)
+    for (let looks = 0; looks < MOST_LOOKS && isUnseen(looks); looks++) await monitor.captureNow()
     return clip.type === 'image' ? seen.wasPicture(clip) : seen.lastHash === clipIdentityHash(clip)
   }
 
