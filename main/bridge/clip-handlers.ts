@@ -19,7 +19,7 @@ export function clipHandlers(services: CoreServices) {
     return clip
   }
   const pushed = (clip: ClipboardItem | null) => {
-    if (clip) void syncEngine.pushItem(clip)
+    if (clip) void syncEngine.pushItem(clip, { flags: true })
     return changed(clip)
   }
 

@@ -13,12 +13,14 @@ export interface PendingDelete {
 const store = new PersistedStore<{
   pushes: Record<string, string[]>
   restored: Record<string, string[]>
+  flagged: Record<string, Record<string, number>>
   deletes: Record<string, PendingDelete[]>
   historyClears: Record<string, number>
   historyClearCursors: Record<string, string>
-}>('sync-pending', { pushes: {}, restored: {}, deletes: {}, historyClears: {}, historyClearCursors: {} })
+}>('sync-pending', { pushes: {}, restored: {}, flagged: {}, deletes: {}, historyClears: {}, historyClearCursors: {} })
 
 const pushes = new AccountValues(store, 'pushes')
+const flagged = new AccountValues(store, 'flagged')
 const restored = new AccountValues(store, 'restored')
 const deletes = new AccountValues(store, 'deletes')
 const historyClears = new AccountValues(store, 'historyClears')
@@ -48,6 +50,24 @@ export function removePendingRestores(userId: string, itemIds: readonly string[]
   const ids = restored.get(userId) ?? []
   const others = ids.filter((id) => !itemIds.includes(id))
   if (others.length < ids.length) restored.set(userId, others)
+}
+
+/** The user has pinned a content or made it a favourite, or no longer, at that time; the account does not know it yet. */
+export const setPendingFlags = (userId: string, hash: string, at = Date.now()): void =>
+  flagged.set(userId, { ...flagged.get(userId), [hash]: at })
+
+export const getPendingFlags = (userId: string, hash: string): number | null => flagged.get(userId)?.[hash] ?? null
+
+/** `at` spares a later change that came while this one was under way. */
+export function removePendingFlags(userId: string, hash: string, at: number): void {
+  if (getPendingFlags(userId, hash) === at) forgetPendingFlags(userId, [hash])
+}
+
+/** Their clips are gone. */
+export function forgetPendingFlags(userId: string, hashes: readonly string[]): void {
+  const known = Object.entries(flagged.get(userId) ?? {})
+  const others = known.filter(([hash]) => !hashes.includes(hash))
+  if (others.length < known.length) flagged.set(userId, Object.fromEntries(others))
 }
 
 export function removePendingPush(userId: string, itemId: string): void {

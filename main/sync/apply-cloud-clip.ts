@@ -10,6 +10,7 @@ import { HANDOFF_APPLY_WINDOW_MS } from '../../packages/shared/live-handoff.ts'
 import { clipContentEventAt, clipShelfRecency } from '../../packages/shared/shelf-rules.ts'
 import { imageDupKeyFromDataUrl } from '../capture/clipboard/clipboard-signature.ts'
 import { markSyncedDupKey } from '../capture/synced-pictures.ts'
+import { forgetPendingFlags } from '../core/pending-operations.ts'
 import { storeCloudClip } from './received-clip.ts'
 import type { SyncContext } from './sync-context.ts'
 
@@ -44,7 +45,10 @@ function applyTombstone(context: SyncContext, clip: CloudClipboardDocument, dele
     isOwn: deletion.isOwnTombstone(hash, deletedAt),
     knownUseAt: Math.max(clipContentEventAt(createdAt, contentEventAt), restoredAt),
   })
-  if (trashed.length > 0) callbacks().remoteDelete(trashed)
+  if (trashed.length > 0) {
+    callbacks().remoteDelete(trashed)
+    if (context.session.user) forgetPendingFlags(context.session.user.uid, [hash])
+  }
   giveBack(context, hash, deletedAt)
   return 'told'
 }
@@ -57,6 +61,12 @@ function revive({ library, deletion }: SyncContext, clip: CloudClipboardDocument
   const revived = usedAt > 0 ? library.reviveTrashedByHash(clip.hash, usedAt, clip.id) : []
   if (clip.isPinned || clip.isFavorite) revived.push(...library.reviveTrashedForKeep(clip.hash, clip.id))
   return revived.length > 0
+}
+
+/** This device wrote the document last, but another one may have pinned the clip in between. */
+function hasSameFlags({ library }: SyncContext, { hash, isPinned, isFavorite }: CloudClipboardDocument): boolean {
+  const here = library.getListItemByHash(hash)
+  return !here || (here.isPinned === isPinned && here.isFavorite === isFavorite)
 }
 
 /** Does to the library what one clip of the cloud asks for. */
@@ -76,7 +86,7 @@ export async function applyCloudClip(
     return isRevived ? 'listed' : 'nothing'
   }
   const isHere = isLookAlikeKey(clip.hash) ? library.isLive(clip.id) : library.hasItemWithHash(clip.hash)
-  if (isOwn && isHere) return isRevived ? 'listed' : 'nothing'
+  if (isOwn && isHere && hasSameFlags(context, clip)) return isRevived ? 'listed' : 'nothing'
 
   const stored = await storeCloudClip(context, clip)
   if (!stored) return isRevived ? 'listed' : 'nothing'

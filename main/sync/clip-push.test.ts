@@ -6,6 +6,7 @@ import { PIXEL, textClip } from '../../test/library-fixture.ts'
 import { MemoryCloud } from '../../test/memory-cloud.ts'
 import { syncDevice } from '../../test/sync-device.ts'
 import { getPendingPushes } from '../core/pending-operations.ts'
+import { markBackfillDone } from '../core/sync-progress.ts'
 import { createClipPush } from './clip-push.ts'
 
 let cloud: MemoryCloud
@@ -50,9 +51,14 @@ it('keeps the same content of two devices in one document, and counts real copie
   expect([a.wasHandedOff(), b.wasHandedOff()]).toEqual([true, true])
 
   // Pinned long after it was copied: no other device's clipboard is to hold it now.
-  await b.pushNow(b.library.togglePin(second.id)!)
+  await b.pushNow(b.library.togglePin(second.id)!, { flags: true })
   expect(clips()).toMatchObject([{ isPinned: true, copyCount: 2, contentEventAt: second.createdAt }])
   expect(b.wasHandedOff()).toBe(false)
+
+  // The first device has not heard of the pin: what it finds out about the clip must not take it away.
+  a.on(() => markBackfillDone('ann'))
+  await a.pushNow({ ...first, title: 'found out' })
+  expect(clips()).toMatchObject([{ isPinned: true, title: 'found out' }])
 })
 
 it('leaves a clip deleted that another device deleted after its last use, and brings back one copied since', async () => {
@@ -113,7 +119,7 @@ it('keeps what could not be sent, and says how it stands', async () => {
   // Sync is on but does not run, as at the start: an older clip's pin waits for it.
   a.context.published.emitState({ enabled: false })
   const old = a.copy('old', { createdAt: 1, updatedAt: 1 })
-  await a.pushNow(a.library.togglePin(old.id)!)
+  await a.pushNow(a.library.togglePin(old.id)!, { flags: true })
   expect(a.pending()).toEqual([old.id])
 })
 

@@ -7,7 +7,7 @@ import { clipContentEventAt, clipShelfRecency } from '../../packages/shared/shel
 import type { SyncState } from '../../packages/shared/sync-records.ts'
 import { track } from '../core/analytics.ts'
 import { getDeviceId, getDeviceName } from '../core/device-identity.ts'
-import { addPendingPush, getPendingPushes, removePendingPush } from '../core/pending-operations.ts'
+import { addPendingPush, getPendingPushes, removePendingPush, setPendingFlags } from '../core/pending-operations.ts'
 import { getSettings } from '../core/settings-store.ts'
 import { catchUpSince, setCatchUpWatermark } from '../core/sync-progress.ts'
 import { isBlockedWriteError } from '../crypto/blocked-writes.ts'
@@ -107,8 +107,16 @@ export function createClipPush(context: SyncContext): ClipPush {
     return true
   }
 
-  async function pushItem(clip: ClipboardItem, { handoff = false, throwOnSkip = false } = {}): Promise<void> {
+  async function pushItem(
+    clip: ClipboardItem,
+    { handoff = false, throwOnSkip = false, flags = false } = {},
+  ): Promise<void> {
     if (isRecoveryCodeClip(clip.metadata)) return
+    const account = flags && waitingAccount(context)
+    if (account) {
+      setPendingFlags(account, clip.hash)
+      addPendingPush(account, clip.id)
+    }
     const uid = runningSync(context)?.userId
     if (!uid) return pushLater(clip)
     // Queued before the write, so that a quit in its middle leaves it for the next start.

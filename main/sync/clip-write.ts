@@ -4,7 +4,13 @@ import { isLookAlikeKey } from '../../packages/shared/image-identity.ts'
 import { clipContentEventAt, clipShelfRecency } from '../../packages/shared/shelf-rules.ts'
 import { makeThumbnail, prepareFullResPng } from '../capture/files/thumbnails.ts'
 import { LARGE_CONTENT_THRESHOLD } from '../core/configuration.ts'
-import { isPendingRestore, removePendingRestores } from '../core/pending-operations.ts'
+import {
+  getPendingFlags,
+  isPendingRestore,
+  removePendingFlags,
+  removePendingRestores,
+} from '../core/pending-operations.ts'
+import { isBackfillDone } from '../core/sync-progress.ts'
 import { E2eeLockedWriteError, isBlockedWriteError } from '../crypto/blocked-writes.ts'
 import { encryptBuffer, normalizeE2eeKeyId } from '../crypto/envelopes.ts'
 import { isRecoveryCodeClip } from '../library/clips/recovery-clip.ts'
@@ -185,7 +191,11 @@ export function createClipWrite(context: SyncContext, reservations: Reservations
     const placed = isFile ? { content: '', storagePath: null } : await placeContent(cloud, uid, clipId, whole)
     const { content, storagePath } = placed
     const metadata = 'storageEncrypted' in placed ? { ...clip.metadata, storageEncrypted: true } : clip.metadata
-    const fields = sealClip(context, uid, clipFields(clip, { clipId, contentEventAt, content, storagePath, metadata }))
+    const flaggedAt = getPendingFlags(uid, given.hash)
+    const sealed = sealClip(context, uid, clipFields(clip, { clipId, contentEventAt, content, storagePath, metadata }))
+    // Another device may have pinned the clip, or no longer, without this one having heard of it.
+    const { isPinned: _pinned, isFavorite: _favorite, ...unflagged } = sealed
+    const fields = found && !isRevived && flaggedAt === null && isBackfillDone(uid) ? unflagged : sealed
     // Devices that have the content in Recently Deleted, or are about to delete it, keep it with this one.
     const back = { deletedAt: null, restoredAt: Date.now() }
     await mergeClipboardDoc(
@@ -196,6 +206,7 @@ export function createClipWrite(context: SyncContext, reservations: Reservations
       isNewCopy ? increment(1) : undefined,
     )
     if (isRestored) removePendingRestores(uid, [given.id])
+    if (flaggedAt !== null) removePendingFlags(uid, given.hash, flaggedAt)
     await context.handoff
       .publishHandoff(clip, clipId, allowHandoff && isNewCopy, contentEventAt, storagePath)
       .catch((error) => console.warn('[handoff] publish failed:', error))

@@ -3,6 +3,7 @@ import { clipContentEventAt } from '../../packages/shared/shelf-rules.ts'
 import { getDeviceId } from '../core/device-identity.ts'
 import {
   addPendingDeletes,
+  forgetPendingFlags,
   getPendingDeletes,
   removePendingDeletes,
   removePendingRestores,
@@ -118,6 +119,10 @@ export function createDeletionQueue(context: SyncContext) {
     removePendingRestores(
       userId,
       clips.map(({ id }) => id),
+    )
+    forgetPendingFlags(
+      userId,
+      clips.map(({ hash }) => hash),
     )
     if (runningSync(context)?.userId !== userId) return
     try {

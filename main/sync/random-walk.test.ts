@@ -104,7 +104,7 @@ const ACTIONS: [often: number, name: string, action: (device: Device, random: Ra
     'pin',
     (device, random) => {
       const clip = device.library.getItemByHash(random.one(PINNED)!)
-      return clip && device.context.push.pushItem(device.library.togglePin(clip.id)!)
+      return clip && device.context.push.pushItem(device.library.togglePin(clip.id)!, { flags: true })
     },
   ],
   [
@@ -302,6 +302,11 @@ async function walk(seed: number): Promise<void> {
   const told = process.env.SEED ? story.join('\n') : `SEED=${seed}`
   for (const { library } of devices)
     for (const hash of copied) if (!deleted.has(hash)) expect(library.hasItemWithHash(hash), told).toBe(true)
+  for (const hash of PINNED) {
+    const clips = devices.map(({ library }) => library.getItemByHash(hash))
+    const pins = clips.map((clip) => clip?.isPinned)
+    if (clips.every(Boolean)) expect(new Set(pins).size, `${told}: pins of ${clips[0]!.content}`).toBe(1)
+  }
   const [first, ...others] = devices.map(holdings)
   const inCloud = cloud
     .in('users/ann/clipboard')

@@ -2,6 +2,8 @@ import type { ClipboardItem, ItemMetadata } from '../../packages/shared/clip.ts'
 import { repairedClipUpdatedAt } from '../../packages/shared/clip-timeline.ts'
 import { type CloudClipboardDocument, withoutLocalMetadata } from '../../packages/shared/cloud-clip-document.ts'
 import { clipShelfRecency } from '../../packages/shared/shelf-rules.ts'
+import { getPendingFlags } from '../core/pending-operations.ts'
+import { isBackfillDone } from '../core/sync-progress.ts'
 import { decryptCloudRow } from '../crypto/cloud-documents.ts'
 import type { SyncContext } from './sync-context.ts'
 
@@ -48,12 +50,22 @@ export interface ReceivedClipOptions {
   metadata?: ItemMetadata
 }
 
+/**
+ * Whether pin and favourite of a document are the account's latest. Those made here are, until they have gone up; a
+ * device that joins the account has yet to bring its own.
+ */
+function areFlagsLatest({ session }: Pick<SyncContext, 'session'>, hash: string): boolean {
+  const userId = session.user?.uid
+  return !!userId && isBackfillDone(userId) && getPendingFlags(userId, hash) === null
+}
+
 /** Puts a clip of the cloud into the library, where it joins one of the same content. */
 export async function storeCloudClip(
-  { library, held }: Pick<SyncContext, 'library' | 'held'>,
+  context: Pick<SyncContext, 'library' | 'held' | 'session'>,
   document: CloudClipboardDocument,
   { updatedAt, metadata: extras }: ReceivedClipOptions = {},
 ): Promise<ClipboardItem | null> {
+  const { library, held } = context
   const opened = decryptCloudRow(document, held.key)
   if (!opened) return null
   const { id, hash, createdAt } = document
@@ -78,6 +90,7 @@ export async function storeCloudClip(
         document.updatedAt,
       isFavorite: document.isFavorite,
       isPinned: document.isPinned,
+      flagsHold: known !== null && areFlagsLatest(context, hash),
       copyCount: document.copyCount,
     })
   } catch (error) {

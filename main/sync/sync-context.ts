@@ -65,7 +65,7 @@ export interface Listening {
 
 /** Clips on their way up. */
 export interface ClipPush extends Pick<SyncEngine, 'patchItemMetadata' | 'repairInflatedCloudTimestamps'> {
-  pushItem(clip: ClipboardItem, options?: { handoff?: boolean; throwOnSkip?: boolean }): Promise<void>
+  pushItem(clip: ClipboardItem, options?: { handoff?: boolean; throwOnSkip?: boolean; flags?: boolean }): Promise<void>
   /** Resolves when the clip is in the cloud; rejects with what the cloud step met. One write of a clip at a time. */
   writeItemToCloud(clip: ClipboardItem, allowHandoff?: boolean): Promise<void>
   /** Resolves when no write of the clip is under way; never rejects. */

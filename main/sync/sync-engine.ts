@@ -49,7 +49,8 @@ export interface SyncEngine {
   cleanupManagedAssets(): Promise<void>
   isApplyingRemoteCaptureRules(): boolean
 
-  pushItem(item: ClipboardItem, options?: { handoff?: boolean }): Promise<void>
+  /** `handoff`: the user copied it just now. `flags`: the user pinned it or made it a favourite, or no longer. */
+  pushItem(item: ClipboardItem, options?: { handoff?: boolean; flags?: boolean }): Promise<void>
   patchItemMetadata(item: ClipboardItem, options?: { silent?: boolean; force?: boolean }): Promise<void>
   publishCopyEvent(item: ClipboardItem): Promise<void>
   deleteItem(item: { id: string; hash: string }): Promise<void>

@@ -142,7 +142,7 @@ it.each([true, false])('brings files and folders to another device as they were 
   await b.on(() => b.context.push.pushItem(b.library.togglePin(id)!))
   expect([links, standIn.objects.stored.size]).toEqual([[], before])
   // A change from elsewhere leaves the files here.
-  await a.on(() => a.context.push.pushItem(a.library.toggleFavorite(id)!))
+  await a.on(() => a.context.push.pushItem(a.library.toggleFavorite(id)!, { flags: true }))
   await until(() => expect(b.clip(id).isFavorite).toBe(true))
   expect(b.clip(id)).toMatchObject({ content: JSON.stringify(paths), metadata: { paths } })
 })
