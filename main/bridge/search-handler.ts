@@ -5,9 +5,6 @@ import type { DesktopWindow } from '../../platform/windows.ts'
 import { track } from '../core/analytics.ts'
 import { getSettings } from '../core/settings-store.ts'
 import { toListItem } from '../library/clips/clip-records.ts'
-import { parseSearchQuery } from '../library/search/query-language.ts'
-import { mergeDesktopSmartSearchRankings } from '../library/search/rank-fusion.ts'
-import { applyStructuredFilters } from '../library/search/ranking.ts'
 import type { CoreServices } from '../services/core-services.ts'
 import type { RequestHandlers } from './bridge-transport.ts'
 
@@ -55,13 +52,7 @@ export function createSearchHandler(services: SearchServices): RequestHandlers['
     const matches = await byMeaning
     if (!isWanted()) return
 
-    const parsed = parseSearchQuery(query)
-    const explicit = { explicitKind: filters.kind, explicitType: filters.type }
-    // Those found by words have been through the filters, or are there although they fit none.
-    const meant = applyStructuredFilters(matches, parsed, explicit)
-    const ranked = mergeDesktopSmartSearchRankings(byWords, meant, query, Infinity)
-    library.rememberRanking(filters, ranked)
-    const items = ranked.slice(0, limit).map(toListItem)
+    const items = library.joinRankings(filters, byWords, matches).slice(0, limit).map(toListItem)
     events.toWindow(asking, 'clipboard:searchRefined', { requestId, items })
   }
 

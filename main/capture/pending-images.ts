@@ -1,6 +1,6 @@
 import { encodePng, pngDataUrl } from '../core/pictures.ts'
 import { safeSegment } from '../core/safe-segment.ts'
-import { stableImageHash } from '../library/clips/prepared-picture.ts'
+import { stableImageHash } from '../core/pictures.ts'
 import { announce, isPresent, type CaptureContext, type ClipProgress } from './capture-context.ts'
 import { clearCopiesFolder, writeClearCopy } from './clipboard/clear-copies.ts'
 import { fetchRemoteImageBuffer } from './clipboard/remote-images.ts'

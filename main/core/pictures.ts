@@ -1,3 +1,5 @@
+import { dhashFromBgra } from '../../packages/shared/image-identity.ts'
+
 /** Loaded with the first picture: the program starts sooner without the codecs. */
 const loadSharp = async () => (await import('sharp')).default
 
@@ -165,4 +167,10 @@ export function dataUrlBytes(dataUrl: string): Buffer | null {
   if (!prefix) return null
   const bytes = Buffer.from(dataUrl.slice(prefix.length), 'base64')
   return bytes.length > 0 ? bytes : null
+}
+
+/** The key by which near-identical pictures are found; null for bytes that are no picture. */
+export async function stableImageHash(picture: Uint8Array): Promise<string | null> {
+  const grid = await pictureGrid(picture)
+  return grid && dhashFromBgra(grid)
 }

@@ -1,4 +1,4 @@
-import { E2EE_RECOVERY_CLIP, RECOVERY_CLIP_ID } from '../library/clips/recovery-clip.ts'
+import { E2EE_RECOVERY_CLIP, RECOVERY_CLIP_ID } from '../../packages/shared/recovery-clip.ts'
 import type { CryptoContext } from './crypto-context.ts'
 
 /** Keeps the newest code at hand, pinned in the history of this device. The clip never leaves it. */

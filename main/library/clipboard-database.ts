@@ -37,7 +37,7 @@ import * as preparation from './clips/row-preparation.ts'
 import { listPendingMemberships, prependPendingMembershipGhosts } from './collections/pending-members.ts'
 import { reopenRepair } from './store/repairs.ts'
 import { migrate } from './store/schema.ts'
-import { rememberRanking, search, smartSearch } from './search/search.ts'
+import { joinRankings, search, smartSearch } from './search/search.ts'
 import { countSmart } from './clips/smart-collections.ts'
 import * as snippets from './collections/snippets.ts'
 import { Store } from './store/store.ts'
@@ -161,7 +161,7 @@ export class ClipboardDatabase {
   // Searching
   readonly search = this.on(search)
   readonly smartSearch = this.on(smartSearch)
-  readonly rememberRanking = this.on(rememberRanking)
+  readonly joinRankings = this.on(joinRankings)
   readonly listPendingMemberships = this.on(listPendingMemberships)
   readonly prependPendingMembershipGhosts = this.on(prependPendingMembershipGhosts)
 

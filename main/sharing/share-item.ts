@@ -1,6 +1,6 @@
 import type { ClipboardItem } from '../../packages/shared/clip.ts'
 import { withoutLocalMetadata } from '../../packages/shared/cloud-clip-document.ts'
-import { isRecoveryCodeClip } from '../library/clips/recovery-clip.ts'
+import { isRecoveryCodeClip } from '../../packages/shared/recovery-clip.ts'
 import type { ClipboardDatabase } from '../library/clipboard-database.ts'
 
 /** A document of the cloud holds a mebibyte; the rest is for its names. */

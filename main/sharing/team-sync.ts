@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import type { ClipboardItem } from '../../packages/shared/clip.ts'
 import type { Snippet } from '../../packages/shared/search-filters.ts'
-import { isRecoveryCodeClip } from '../library/clips/recovery-clip.ts'
+import { isRecoveryCodeClip } from '../../packages/shared/recovery-clip.ts'
 import {
   type Cloud,
   type CloudDocument,

@@ -13,7 +13,7 @@ import {
 import { isBackfillDone } from '../core/sync-progress.ts'
 import { E2eeLockedWriteError, isBlockedWriteError } from '../crypto/blocked-writes.ts'
 import { encryptBuffer, normalizeE2eeKeyId } from '../crypto/envelopes.ts'
-import { isRecoveryCodeClip } from '../library/clips/recovery-clip.ts'
+import { isRecoveryCodeClip } from '../../packages/shared/recovery-clip.ts'
 import {
   clipFields,
   clipsOf,

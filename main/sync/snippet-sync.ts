@@ -1,7 +1,7 @@
 import { knownTime } from '../../packages/shared/cloud-clip-document.ts'
 import type { Snippet } from '../../packages/shared/search-filters.ts'
 import { openSnippetTexts, wrapSnippetDocForE2ee } from '../crypto/cloud-documents.ts'
-import { recordOf, textOf } from '../library/clips/metadata-values.ts'
+import { recordOf, textOf } from '../../packages/shared/metadata-values.ts'
 import { keyFor, needsKey } from './clip-documents.ts'
 import type { CloudDocument, CloudFields } from './cloud/cloud.ts'
 import { createSharedRecords } from './shared-records.ts'

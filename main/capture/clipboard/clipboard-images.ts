@@ -3,7 +3,7 @@ import type { CapturedClip, ImageExif, ItemMetadata } from '../../../packages/sh
 import { isVectorPicture } from '../../../packages/shared/clip-media.ts'
 import { hashPicture } from '../../core/content-hash.ts'
 import { asPng, encodePng, pictureSize, pngDataUrl, type PictureSize } from '../../core/pictures.ts'
-import { stableImageHash } from '../../library/clips/prepared-picture.ts'
+import { stableImageHash } from '../../core/pictures.ts'
 import { clearCopiesFolder, writeClearCopy } from './clear-copies.ts'
 import { buildFileClipFromPaths, isImageFilePath } from '../files/file-clips.ts'
 import { htmlIsImageOnly, textBesideImages } from './html-pictures.ts'

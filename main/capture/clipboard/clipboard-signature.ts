@@ -4,7 +4,7 @@ import { parseImageExif } from '../../../packages/shared/image-exif.ts'
 import type { ClipboardSnapshot } from '../../../platform/clipboard.ts'
 import { contentHash } from '../../core/content-hash.ts'
 import { areSamePictures, dataUrlBytes } from '../../core/pictures.ts'
-import { stableImageHash } from '../../library/clips/prepared-picture.ts'
+import { stableImageHash } from '../../core/pictures.ts'
 
 const MIB = 1024 * 1024
 /** Pictures up to this size are hashed at every poll. */

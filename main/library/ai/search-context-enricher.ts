@@ -2,7 +2,7 @@ import type { ClipboardItem } from '../../../packages/shared/clip.ts'
 import { aiComplete } from './ai-complete.ts'
 import { aiFailure, AiQueue, type AiQueueWork } from './ai-queue.ts'
 import type { ClipboardDatabase } from '../clipboard-database.ts'
-import { joinTexts, textOf } from '../clips/metadata-values.ts'
+import { joinTexts, textOf } from '../../../packages/shared/metadata-values.ts'
 import { parseEnrichResponse } from '../clips/search-context.ts'
 
 const WAIT_MS = 400

@@ -1,7 +1,7 @@
 import type { ClipType, ItemMetadata } from '../../../packages/shared/clip.ts'
 import { clipMatchesVideoCollection } from '../../../packages/shared/clip-media.ts'
 import { entityKindsColumn } from '../../../packages/shared/entities.ts'
-import { recordOf, textOf } from './metadata-values.ts'
+import { recordOf, textOf } from '../../../packages/shared/metadata-values.ts'
 import { extractSearchableText } from './searchable-text.ts'
 import type { ClipTexts } from '../store/sensitive-texts.ts'
 

@@ -2,7 +2,7 @@ import type { ItemMetadata } from '../../../packages/shared/clip.ts'
 import type { DeviceFacet, SourceAppFacet, WebsiteFacet } from '../../../packages/shared/search-filters.ts'
 import { parseMetadata } from './clip-records.ts'
 import { metadataFacts } from './metadata-facts.ts'
-import { textOf } from './metadata-values.ts'
+import { textOf } from '../../../packages/shared/metadata-values.ts'
 import { inSlices } from '../store/slices.ts'
 import type { Store } from '../store/store.ts'
 

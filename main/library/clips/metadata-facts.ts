@@ -1,6 +1,6 @@
 import { MASK } from '../../../packages/shared/sensitive-content.ts'
 import { domainFromSourceUrl } from '../../../packages/shared/website-rules.ts'
-import { textOf } from './metadata-values.ts'
+import { textOf } from '../../../packages/shared/metadata-values.ts'
 import { openTexts, type SealedTexts } from '../store/sensitive-texts.ts'
 import { memoryOf, type Store } from '../store/store.ts'
 

@@ -1,8 +1,7 @@
 import type { ClipType, ItemMetadata } from '../../../packages/shared/clip.ts'
 import { isVectorPicture } from '../../../packages/shared/clip-media.ts'
-import { dhashFromBgra } from '../../../packages/shared/image-identity.ts'
 import { addCrashBreadcrumb, isCrashSafeMode } from '../../core/crash-reporting.ts'
-import { dataUrlBytes, encodeJpeg, jpegDataUrl, pictureGrid } from '../../core/pictures.ts'
+import { dataUrlBytes, encodeJpeg, jpegDataUrl } from '../../core/pictures.ts'
 
 /** What a list draws in place of a picture. */
 const THUMBNAIL = { maxSide: 240, quality: 72 }
@@ -12,12 +11,6 @@ const MAX_UNDECODED = 500_000
 export async function makeCardThumbnail(picture: Uint8Array): Promise<string | null> {
   const jpeg = await encodeJpeg(picture, THUMBNAIL.maxSide, THUMBNAIL.quality)
   return jpeg && jpegDataUrl(jpeg.bytes)
-}
-
-/** The key by which near-identical pictures are found; null for bytes that are no picture. */
-export async function stableImageHash(picture: Uint8Array): Promise<string | null> {
-  const grid = await pictureGrid(picture)
-  return grid && dhashFromBgra(grid)
 }
 
 /**

@@ -5,7 +5,7 @@ import { libraryFolder } from '../../../test/library-fixture.ts'
 import { computeClipHashFromBytes } from '../../core/content-hash.ts'
 import { dataUrlBytes, encodeJpeg, jpegDataUrl, pngDataUrl } from '../../core/pictures.ts'
 import type { ClipboardDatabase } from '../clipboard-database.ts'
-import { stableImageHash } from './prepared-picture.ts'
+import { stableImageHash } from '../../core/pictures.ts'
 
 const T = Date.UTC(2026, 0, 10, 12)
 const MINUTE = 60_000

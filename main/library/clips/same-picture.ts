@@ -11,7 +11,7 @@ import { clipRow, type StoredClip } from '../store/clip-table.ts'
 import type { Store } from '../store/store.ts'
 import { parseMetadata } from './clip-records.ts'
 import { readImageFile } from './image-files.ts'
-import { textOf } from './metadata-values.ts'
+import { textOf } from '../../../packages/shared/metadata-values.ts'
 
 /** A picture copied on one device reaches another one's clipboard, slightly re-encoded, within this time. */
 const REMOTE_IMAGE_NEAR_DUP_WINDOW_MS = 120_000

@@ -2,7 +2,7 @@ import type { ClipboardItem, ItemMetadata, SearchContext, SearchContextFacets } 
 import { cutText } from '../../../packages/shared/cut-text.ts'
 import { imageExifSearchText, looksLikeScreenshotSource } from '../../../packages/shared/image-exif.ts'
 import { WEEKDAYS } from '../../../packages/shared/mentioned-dates.ts'
-import { joinTexts, recordOf, textOf, textsOf } from './metadata-values.ts'
+import { joinTexts, recordOf, textOf, textsOf } from '../../../packages/shared/metadata-values.ts'
 import { normalizeSourceApp } from './source-app-names.ts'
 
 export const SEARCH_CONTEXT_VERSION = 1

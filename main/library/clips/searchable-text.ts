@@ -1,7 +1,7 @@
 import type { ClipboardItem, ItemMetadata } from '../../../packages/shared/clip.ts'
 import { resolveFileDisplayInfos } from '../../../packages/shared/file-display.ts'
 import { imageExifSearchText } from '../../../packages/shared/image-exif.ts'
-import { joinTexts, recordOf, textOf, textsOf } from './metadata-values.ts'
+import { joinTexts, recordOf, textOf, textsOf } from '../../../packages/shared/metadata-values.ts'
 import { normalizeSourceApp } from './source-app-names.ts'
 import { searchContextText } from './search-context.ts'
 

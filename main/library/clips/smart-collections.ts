@@ -2,7 +2,6 @@ import type { ClipboardItem } from '../../../packages/shared/clip.ts'
 import { clipMatchesVideoCollection } from '../../../packages/shared/clip-media.ts'
 import type { SmartCollectionRule } from '../../../packages/shared/search-filters.ts'
 import type { SqlValue, Store } from '../store/store.ts'
-import { recordOf } from './metadata-values.ts'
 
 const filled = <Entry>(list: Entry[] | undefined | null): list is Entry[] => !!list && list.length > 0
 
@@ -31,18 +30,6 @@ export function smartConditions(rules: SmartCollectionRule): { conditions: strin
       ),
     )
   return { conditions, values }
-}
-
-/** Whether something from outside can stand as a collection's rules; none at all can. */
-export function isSmartRule(value: unknown): value is SmartCollectionRule | null | undefined {
-  if (value === null || value === undefined) return true
-  const { types, sourceApps, entityKinds } = recordOf(value)
-  const isTexts = (list: unknown) => Array.isArray(list) && list.every((entry) => typeof entry === 'string')
-  return (
-    typeof value === 'object' &&
-    !Array.isArray(value) &&
-    [types, sourceApps, entityKinds].every((list) => list === undefined || isTexts(list))
-  )
 }
 
 /** Rules that cannot be read leave a collection without any: one damaged row must not hide all the others. */

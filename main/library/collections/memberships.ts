@@ -1,7 +1,7 @@
 import type { CollectionMembership } from '../../../packages/shared/search-filters.ts'
 import { getHashForId, rowToLightItem } from '../clips/clip-records.ts'
 import { clipRow } from '../store/clip-table.ts'
-import { textOf } from '../clips/metadata-values.ts'
+import { textOf } from '../../../packages/shared/metadata-values.ts'
 import { memoryOf, type Store } from '../store/store.ts'
 
 /** Puts a clip last in a collection; a member that is added again moves there. */

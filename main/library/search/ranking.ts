@@ -1,6 +1,6 @@
 import type { ClipboardListItem, ClipKind, ClipType } from '../../../packages/shared/clip.ts'
 import { resolveFileDisplayInfos } from '../../../packages/shared/file-display.ts'
-import { recordOf, textOf, textsOf } from '../clips/metadata-values.ts'
+import { recordOf, textOf, textsOf } from '../../../packages/shared/metadata-values.ts'
 import type { ParsedSearchQuery, TimeRange } from './query-language.ts'
 import { deviceHintMatches, isVisualSearchQuery, sourceAppMatches } from './query-language.ts'
 import { searchContextText } from '../clips/search-context.ts'

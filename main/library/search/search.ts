@@ -6,6 +6,7 @@ import { findPage, type SearchScope } from './full-text-search.ts'
 import { scheduleThumbnailBackfill } from '../clips/lazy-thumbnails.ts'
 import { awaitedCards } from '../collections/pending-members.ts'
 import { parseSearchQuery, type ParsedSearchQuery, type TimeRange } from './query-language.ts'
+import { mergeDesktopSmartSearchRankings, type SemanticMatch } from './rank-fusion.ts'
 import { readCards } from '../clips/read-cards.ts'
 import { applyStructuredFilters, hasNamedSource, matchesMentionedDates, rankClipboardItems } from './ranking.ts'
 import { parseRules, smartConditions } from '../clips/smart-collections.ts'
@@ -68,9 +69,20 @@ const MIN_CANDIDATES = 200
 /** The order in which the last smart search was answered. Its further pages go on in it. */
 const lastRanking = memoryOf(() => ({ asked: '', ids: [] as string[] }))
 
-/** Lets the further pages of a search follow a first page that was put together elsewhere. */
-export function rememberRanking(store: Store, filters: SearchFilters, ranked: readonly ClipboardListItem[]): void {
+/** One ranking of clips found by their words and by their meaning. Further pages of the search follow it. */
+export function joinRankings(
+  store: Store,
+  filters: SearchFilters,
+  byWords: ClipboardListItem[],
+  byMeaning: readonly SemanticMatch[],
+): ClipboardListItem[] {
+  const query = filters.query.trim()
+  const explicit = { explicitKind: filters.kind, explicitType: filters.type }
+  // Those found by words have been through the filters, or are there although they fit none.
+  const meant = applyStructuredFilters(byMeaning, parseSearchQuery(query), explicit)
+  const ranked = mergeDesktopSmartSearchRankings(byWords, meant, query, Infinity)
   Object.assign(lastRanking(store), { asked: JSON.stringify(filters), ids: ranked.map(({ id }) => id) })
+  return ranked
 }
 
 /**

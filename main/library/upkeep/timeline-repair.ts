@@ -1,6 +1,6 @@
 import { repairedClipUpdatedAt } from '../../../packages/shared/clip-timeline.ts'
 import { parseMetadata } from '../clips/clip-records.ts'
-import { LAST_TIME } from '../clips/metadata-values.ts'
+import { LAST_TIME } from '../../../packages/shared/metadata-values.ts'
 import { updateClip, type StoredClip } from '../store/clip-table.ts'
 import { eachClip, inSlices } from '../store/slices.ts'
 import type { Store } from '../store/store.ts'

@@ -1,4 +1,4 @@
-import type { ItemMetadata } from '../../../packages/shared/clip.ts'
+import type { ItemMetadata } from './clip.ts'
 
 /** The clip that keeps the account's recovery code at hand. It never leaves this device, in any form. */
 export const isRecoveryCodeClip = (metadata: ItemMetadata): boolean => metadata.vellumateRecoveryCode === true

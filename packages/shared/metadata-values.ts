@@ -1,4 +1,4 @@
-import type { ItemMetadata } from '../../../packages/shared/clip.ts'
+import type { ItemMetadata } from './clip.ts'
 
 /** Stored metadata may hold anything under any key: what is no text reads as none. */
 export const textOf = (value: unknown): string => (typeof value === 'string' ? value : '')
