@@ -1,10 +1,10 @@
+import { toListItem } from '../../packages/shared/list-item.ts'
 import { isSharedCollectionId } from '../../packages/shared/cloud-clips.ts'
 import type { ClipboardListItem } from '../../packages/shared/clip.ts'
 import type { SearchFilters } from '../../packages/shared/search-filters.ts'
 import type { DesktopWindow } from '../../platform/windows.ts'
 import { track } from '../core/analytics.ts'
 import { getSettings } from '../core/settings-store.ts'
-import { toListItem } from '../library/clips/clip-records.ts'
 import type { CoreServices } from '../services/core-services.ts'
 import type { RequestHandlers } from './bridge-transport.ts'
 

@@ -5,7 +5,7 @@ import type {
   ClipType,
   ItemMetadata,
 } from '../../../packages/shared/clip.ts'
-import { contentOf, LONG_TEXT } from '../store/clip-content.ts'
+import { contentOf } from '../store/clip-content.ts'
 import { CARD_COLUMNS } from '../store/clip-table.ts'
 import { openTexts, type SealedTexts } from '../store/sensitive-texts.ts'
 import type { Store } from '../store/store.ts'
@@ -68,10 +68,6 @@ export const rowToListItem = (store: Store, row: ClipRow, collectionIds: string[
   toRecord(store, row, collectionIds, ({ thumbnail }) =>
     row.type === 'image' && typeof thumbnail === 'string' ? '' : store.cipher.decrypt(row.content),
   )
-
-/** A whole clip for a card: a picture's content, or megabytes of text, would travel to a page for nothing. */
-export const toListItem = (clip: ClipboardItem): ClipboardListItem =>
-  clip.type === 'image' || clip.content.length >= LONG_TEXT ? { ...clip, content: '' } : clip
 
 export const rowToLightItem = (store: Store, row: CardRow): ClipboardLightItem => toRecord(store, row, [], () => '')
 

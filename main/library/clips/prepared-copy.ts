@@ -1,3 +1,4 @@
+import { LONG_TEXT } from '../../../packages/shared/list-item.ts'
 import { randomUUID } from 'node:crypto'
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
@@ -6,7 +7,6 @@ import type { CapturedClip, ClipboardItem, ItemMetadata } from '../../../package
 import { contentHash } from '../../core/content-hash.ts'
 import { dataUrlBytes } from '../../core/pictures.ts'
 import { makeWhole } from '../../core/whole-files.ts'
-import { LONG_TEXT } from '../store/clip-content.ts'
 import type { Store } from '../store/store.ts'
 import { imageDir, offloadImageToDisk, removeImageFile } from './image-files.ts'
 import { normalizeImageMetadata } from './prepared-picture.ts'

@@ -1,5 +1,5 @@
+import { LONG_TEXT } from '../../../packages/shared/list-item.ts'
 import type { ClipboardListItem } from '../../../packages/shared/clip.ts'
-import { LONG_TEXT } from '../store/clip-content.ts'
 import { readPage } from './clip-pages.ts'
 import { rowsToRecords, rowToListItem } from './clip-records.ts'
 import { memoryOf, type Store } from '../store/store.ts'

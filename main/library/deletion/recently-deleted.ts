@@ -242,10 +242,13 @@ function endOfBin(store: Store): number {
   return (newest ?? 0) + 1
 }
 
+/** Trashed clips can be restored for so long. */
+export const RECENTLY_DELETED_DAYS = 30
+
 /** Restores every content once; older copies of it stay in the bin. */
 export const restoreAllTrashedLocal = (store: Store) => changeBin(store, 'restore', endOfBin(store))
 export const purgeAllDeletedLocal = (store: Store) => changeBin(store, 'empty', endOfBin(store))
-export const purgeExpiredDeletedLocal = (store: Store, retentionDays: number, now = Date.now()) =>
+export const purgeExpiredDeletedLocal = (store: Store, retentionDays = RECENTLY_DELETED_DAYS, now = Date.now()) =>
   changeBin(store, 'expire', now - retentionDays * DAY_MS)
 
 /** The user wants these gone for good: the index must not go on naming their words. */

@@ -2,12 +2,11 @@ import { normalizeRetentionPolicy } from '../../../packages/shared/retention.ts'
 import type { RetentionPolicy } from '../../../packages/shared/search-filters.ts'
 import { changeInBulk, UNPROTECTED } from './bulk-changes.ts'
 import type { ErasedClip } from './erase-clips.ts'
-import { purgeExpiredDeletedLocal, readLiveClipFlags } from './recently-deleted.ts'
+import { purgeExpiredDeletedLocal, RECENTLY_DELETED_DAYS, readLiveClipFlags } from './recently-deleted.ts'
 import { inSlices } from '../store/slices.ts'
 import type { Store } from '../store/store.ts'
 
 const DAY_MS = 24 * 60 * 60 * 1000
-export const RECENTLY_DELETED_DAYS = 30
 
 const AGEING = `clipboard_items INDEXED BY idx_items_live WHERE deleted_at IS NULL AND ${UNPROTECTED}`
 /** Clips used before a time, except those among the newest `maxCount`. Kept clips neither go nor count. */

@@ -1,9 +1,8 @@
+import { LONG_TEXT } from '../../../packages/shared/list-item.ts'
 import type { ClipboardItem } from '../../../packages/shared/clip.ts'
 import { isEncrypted } from './at-rest-cipher.ts'
 import { memoryOf, type Store } from './store.ts'
 
-/** From this length on a text takes milliseconds to read and to open. */
-export const LONG_TEXT = 200_000
 const REMEMBERED_MS = 60_000
 
 /** The last long text that was stored or read: storing, pasting and describing a clip each ask for it. */

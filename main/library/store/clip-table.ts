@@ -1,4 +1,4 @@
-import { LONG_TEXT } from './clip-content.ts'
+import { LONG_TEXT } from '../../../packages/shared/list-item.ts'
 import type { ClipRow } from '../clips/clip-records.ts'
 import { fitIntoRoom } from './row-room.ts'
 import type { Store } from './store.ts'

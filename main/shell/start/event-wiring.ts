@@ -1,10 +1,10 @@
 /** Who tells whom: where the services of the program meet. */
+import { toListItem } from '../../../packages/shared/list-item.ts'
 import { shouldDropTransientPredecessor } from '../../../packages/shared/capture-policy.ts'
 import type { ClipboardItem, ClipType } from '../../../packages/shared/clip.ts'
 import { track } from '../../core/analytics.ts'
 import { fetchImageAsDataUrl } from '../../capture/link-previews.ts'
 import { getSettings } from '../../core/settings-store.ts'
-import { toListItem } from '../../library/clips/clip-records.ts'
 import { imageCaptioner } from '../../library/ai/image-captioner.ts'
 import { searchContextEnricher } from '../../library/ai/search-context-enricher.ts'
 import { CloudPushSchedule, SOURCE_WAIT_MS } from './cloud-push-schedule.ts'

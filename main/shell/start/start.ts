@@ -23,7 +23,6 @@ import {
 } from '../../core/crash-reporting.ts'
 import { getSettings, updateSettings } from '../../core/settings-store.ts'
 import { startBackupSchedule } from '../../library/upkeep/backups.ts'
-import { RECENTLY_DELETED_DAYS } from '../../library/deletion/retention.ts'
 import { searchContextEnricher } from '../../library/ai/search-context-enricher.ts'
 import { answerLaunches, installLifeCycle, type Running } from './application-events.ts'
 import { captureShelf } from './capture-mode.ts'
@@ -139,7 +138,7 @@ function tidyLibrary({ library, events, syncEngine }: CoreServices): void {
     (count) => count > 0 && events.toEveryWindow('clipboard:refresh'),
     (error: Error) => overlayConsoleLog(`an unfinished change waits for the next start: ${error.message}`),
   )
-  library.purgeExpiredDeletedLocal(RECENTLY_DELETED_DAYS).then(
+  library.purgeExpiredDeletedLocal().then(
     (purged) => purged.length > 0 && overlayConsoleLog(`purged ${purged.length} expired trash items`),
     (error: Error) => overlayConsoleLog(`trash purge failed: ${error.message}`),
   )

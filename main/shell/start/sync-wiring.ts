@@ -1,7 +1,7 @@
+import { toListItem } from '../../../packages/shared/list-item.ts'
 import { isCaptionableVisualClip } from '../../../packages/shared/clip-media.ts'
 import type { DeviceApproval, SyncState } from '../../../packages/shared/sync-records.ts'
 import { getSettings } from '../../core/settings-store.ts'
-import { toListItem } from '../../library/clips/clip-records.ts'
 import { imageCaptioner } from '../../library/ai/image-captioner.ts'
 import { createAccountTasks } from './account-tasks.ts'
 import type { CoreServices } from '../../services/core-services.ts'
