@@ -44,14 +44,16 @@ export class LinuxMenus extends Emitter<{ 'tray-double-click': [] }> implements 
     if (this.#tray) await this.helper.ask('menus.showTray', this.#tray.icon, this.#tray.tooltip)
   }
 
-  setTrayIcon(icon: string): Promise<void> {
-    if (this.#tray) this.#tray.icon = icon
-    return this.#showTray()
-  }
+  setTrayIcon = (icon: string) => this.#changeTray({ icon })
+  setTrayTooltip = (tooltip: string) => this.#changeTray({ tooltip })
 
-  setTrayTooltip(tooltip: string): Promise<void> {
-    if (this.#tray) this.#tray.tooltip = tooltip
-    return this.#showTray()
+  /** Asked after every copy, and mostly for what is there already. */
+  async #changeTray(change: { icon?: string; tooltip?: string }): Promise<void> {
+    const shown = this.#tray
+    if (!shown) return
+    const { icon, tooltip } = shown
+    Object.assign(shown, change)
+    if (icon !== shown.icon || tooltip !== shown.tooltip) await this.#showTray()
   }
 
   setTrayMenu(menu: MenuTemplate): Promise<void> {
