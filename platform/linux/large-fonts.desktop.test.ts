@@ -1,0 +1,23 @@
+import { afterAll, beforeAll, expect, it, vi } from 'vitest'
+import { startTestDisplay, type TestDisplay } from '../../test/virtual-display.ts'
+import { createLinuxDesktop } from './linux-desktop.ts'
+
+let display: TestDisplay
+
+beforeAll(async () => {
+  display = await startTestDisplay()
+  const large = ['-f', 'RESOURCE_MANAGER', '8s', '-set', 'RESOURCE_MANAGER', 'Xft.dpi:\t144\n']
+  await display.run('xprop', '-root', ...large)
+})
+afterAll(() => display?.stop())
+
+it('counts screen, windows and pages in the same points when the user has enlarged all text', async () => {
+  const desktop = createLinuxDesktop()
+  await desktop.app.ready()
+  const { workArea } = desktop.screen.lastLook.primary
+  expect(workArea).toEqual({ x: 0, y: 0, width: 960, height: 600 })
+  const window = desktop.windows.create('overlay', { bounds: workArea })
+  void window.loadUrl('data:text/html,<p>large')
+  await window.show()
+  await vi.waitFor(async () => expect(await window.evaluate('[innerWidth, innerHeight]')).toEqual([960, 600]), 5000)
+})
