@@ -76,8 +76,9 @@ export function createPasteAutomation({ desktop, events, tools = systemTools }: 
   let trustPoll: NodeJS.Timeout | undefined
 
   async function isX11WindowInFront(): Promise<boolean> {
-    const { stdout } = await run('xdotool', ['getactivewindow'], { limit: LINUX_TOOL_MS })
-    return Number(stdout.toString('utf8')) > 0
+    // In front of a native window some desktops name another, without a title, that nobody sees.
+    const { stdout } = await run('xdotool', ['getactivewindow', 'getwindowname'], { limit: LINUX_TOOL_MS })
+    return stdout.toString('utf8').trim() !== ''
   }
 
   async function pressPasteKeys(areKeysHeld: boolean): Promise<boolean> {

@@ -18,7 +18,14 @@ const NEW_KEYBOARD_MS = 200
 const ASKED_MS = 1000
 
 const portal = new Portal('RemoteDesktop')
-let session: Promise<string | undefined> | undefined
+
+interface Keyboard {
+  session: string
+  /** The next one opens without a question. */
+  isRemembered: boolean
+}
+
+let keyboard: Promise<Keyboard | undefined> | undefined
 
 /** Where the permission is kept: each start hands out a new token for the next. */
 const tokenFile = () => GLib.build_filenamev([GLib.get_user_config_dir(), 'Vellumate', 'keyboard-permission'])
@@ -33,37 +40,27 @@ function readToken(): string | undefined {
 
 const number = (value: number) => new GLib.Variant('u', value)
 
-async function openKeyboard(): Promise<string | undefined> {
+async function openKeyboard(): Promise<Keyboard | undefined> {
   if (!(await portal.exists())) return undefined
-  const opened = await portal.open()
+  const session = await portal.open()
   const token = readToken()
   const wish = { types: number(KEYBOARD), persist_mode: number(UNTIL_REVOKED) }
   const options = token ? { ...wish, restore_token: new GLib.Variant('s', token) } : wish
-  await portal.ask('SelectDevices', '(oa{sv})', opened, options)
+  await portal.ask('SelectDevices', '(oa{sv})', session, options)
   const began = Date.now()
-  const { code, results } = await portal.ask('Start', '(osa{sv})', opened, '', {})
+  const { code, results } = await portal.ask('Start', '(osa{sv})', session, '', {})
   if (code !== 0) return undefined
   if (results.restore_token) GLib.file_set_contents_full(tokenFile(), results.restore_token as string, 0, 0o600)
   const wasAsked = Date.now() - began > ASKED_MS
   await new Promise((resolve) => setTimeout(resolve, wasAsked ? AFTER_QUESTION_MS : NEW_KEYBOARD_MS))
-  return opened
+  return { session, isRemembered: Boolean(results.restore_token) }
 }
 
-async function press(opened: string, keys: readonly [code: number, state: number][]): Promise<void> {
-  for (const [code, state] of keys) await portal.tell('NotifyKeyboardKeycode', '(oa{sv}iu)', opened, {}, code, state)
+async function press({ session }: Keyboard, keys: readonly [code: number, state: number][]): Promise<void> {
+  for (const [code, state] of keys) await portal.tell('NotifyKeyboardKeycode', '(oa{sv}iu)', session, {}, code, state)
 }
 
-/**
- * Presses Control and V in the program in front. False when the desktop or its user does not let us; a refusal holds
- * until the next start.
- */
-export async function pressPaste(): Promise<boolean> {
-  session ??= openKeyboard().catch((error: Error) => {
-    console.warn(`[desktop] no keys can be pressed: ${error.message}`)
-    return undefined
-  })
-  const opened = await session
-  if (!opened) return false
+async function pressControlV(opened: Keyboard): Promise<void> {
   const letter = keyCode('V')
   // Keys of our own shortcut may still be down, and would make another one of these.
   await press(
@@ -76,10 +73,32 @@ export async function pressPaste(): Promise<boolean> {
     [letter, RELEASED],
     [CONTROL, RELEASED],
   ])
-  // GNOME shows a sign as long as the session is open, Plasma a notice whenever one begins.
-  if (!hasLayers()) {
-    portal.close(opened)
-    session = undefined
+}
+
+/**
+ * Pastes in the program in front. False when the desktop or its user does not let us; a refusal holds until the next
+ * start.
+ */
+export async function pressPaste(): Promise<boolean> {
+  const wasOpen = keyboard !== undefined
+  keyboard ??= openKeyboard().catch((error: Error) => {
+    console.warn(`[desktop] no keys can be pressed: ${error.message}`)
+    return undefined
+  })
+  const opened = await keyboard
+  if (!opened) return false
+  try {
+    await pressControlV(opened)
+  } catch (error) {
+    // The user, or a desktop that started anew, has closed it.
+    keyboard = undefined
+    if (wasOpen) return pressPaste()
+    throw error
+  }
+  // GNOME shows a sign as long as the keyboard is open, Plasma a notice whenever one is opened.
+  if (!hasLayers() && opened.isRemembered) {
+    portal.close(opened.session)
+    keyboard = undefined
   }
   return true
 }

@@ -115,6 +115,11 @@ class HelperWindow {
   #rememberFocused(): void {
     const active = Gdk.Screen.get_default()!.get_active_window()
     if (!active || active === this.frame.get_window()) return
+    // While a native Wayland window is in front, GNOME names one of a single point that nobody sees.
+    if (isWaylandSession && active.get_width() === 1) {
+      this.#focusedBefore = null
+      return
+    }
     // A dialog of this window is gone before the window is.
     const own = Gtk.Window.list_toplevels().find((one) => one.get_window() === active) as Gtk.Window | undefined
     if (own?.get_transient_for() !== this.frame) this.#focusedBefore = active
