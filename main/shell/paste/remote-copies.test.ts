@@ -134,3 +134,14 @@ it('puts only the newest of several copies on the clipboard of a device that com
   await vi.waitFor(() => expect(desktop.clipboard.now.text).toBe('30000 ago'))
   expect(desktop.dialogs.notices).toHaveLength(1)
 })
+
+it('never overwrites what the user copies while it is being put there', async () => {
+  for (let turns = 0; turns < 40; turns++) {
+    now += 60_000
+    const applied = arrive(`theirs ${turns}`).apply()
+    for (let turn = 0; turn < turns; turn++) await null
+    desktop.clipboard.copy({ text: `mine ${turns}` })
+    await applied
+    expect(desktop.clipboard.now.text).toBe(`mine ${turns}`)
+  }
+})
