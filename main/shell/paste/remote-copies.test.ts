@@ -139,7 +139,7 @@ it('never overwrites what the user copies while it is being put there', async ()
   for (let turns = 0; turns < 40; turns++) {
     now += 60_000
     const applied = arrive(`theirs ${turns}`).apply()
-    for (let turn = 0; turn < turns; turn++) await null
+    for (let turn = 0; turn < turns; turn++) await Promise.resolve()
     desktop.clipboard.copy({ text: `mine ${turns}` })
     await applied
     expect(desktop.clipboard.now.text).toBe(`mine ${turns}`)

@@ -25,7 +25,7 @@ const REPEAT_GUARD_MS = 8_000
 const LATE_MS = 3000
 const BURST_MS = 250
 const NOTICE_LETTERS = 80
-/** A clipboard that cannot be read looks new each time. */
+/** A clipboard that cannot be read looks new each time, and one that capture does not look at while it is paused. */
 const MOST_LOOKS = 3
 
 export type RemoteCopiesDeps = Pick<
@@ -53,12 +53,12 @@ export function createRemoteCopies(deps: RemoteCopiesDeps) {
   const isRepeat = ({ hash }: ClipboardItem) => hash === last.hash && Date.now() - last.at < REPEAT_GUARD_MS
   const isWanted = () => getSettings().cloudSyncEnabled && getSettings().autoCopyRemoteClipboard
 
+  const hasUnseenCopy = () => clipboard.port.serial !== null && clipboard.port.serial !== clipboard.seen.lastSerial
+
   async function isOnClipboard(clip: ClipboardItem): Promise<boolean> {
     const { port, seen } = clipboard
-    // A copy of the user's that capture has yet to see must neither be lost nor be overwritten, nor one that comes
-    // while capture looks at the last.
-    const isUnseen = (looks: number) => (port.serial === null ? looks === 0 : port.serial !== seen.lastSerial)
-    for (let looks = 0; looks < MOST_LOOKS && isUnseen(looks); looks++) await monitor.captureNow()
+    // A copy of the user's that capture has yet to see must neither be lost nor be overwritten.
+    if (port.serial === null || hasUnseenCopy()) await monitor.captureNow()
     return clip.type === 'image' ? seen.wasPicture(clip) : seen.lastHash === clipIdentityHash(clip)
   }
 
@@ -66,7 +66,9 @@ export function createRemoteCopies(deps: RemoteCopiesDeps) {
   async function put(found: ClipboardItem, copiedAt: number, isStillWanted: () => boolean): Promise<Outcome> {
     const clip = await makeClipLocal(deps, found)
     return clipboard.alone(async () => {
-      const isThere = await isOnClipboard(clip)
+      let isThere = await isOnClipboard(clip)
+      // The user may copy something in this very moment.
+      for (let looks = 1; looks < MOST_LOOKS && hasUnseenCopy(); looks++) isThere = await isOnClipboard(clip)
       if (!isThere && (!isStillWanted() || copiedAt < last.copiedAt)) return 'unwanted'
       if (!isThere) {
         const { pasteWithoutFormatting: plainTextOnly } = getSettings()
