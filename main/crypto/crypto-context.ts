@@ -96,6 +96,8 @@ export const isSignedIn = (context: Pick<CryptoContext, 'sync'>, userId: string)
   signedIn(context)?.userId === userId
 
 export function holdKey({ sync }: Pick<CryptoContext, 'sync'>, userId: string, key: SyncKey, keyId: string): void {
+  // Writes that were refused for want of a key go at once; while one is being set up, all of them wait for that.
+  if (!sync.held.key && sync.blockedWritesUntil !== Infinity) sync.blockedWritesUntil = 0
   Object.assign(sync.held, { key, keyId, owner: userId })
 }
 

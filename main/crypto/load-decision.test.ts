@@ -85,6 +85,16 @@ it('holds uploads back for a minute after a refused one, and asks for a fresh si
   await until(() => expect(device.encryption.isE2eeLoadRetryScheduled()).toBe(true))
 })
 
+it('sends at once after unlocking what was copied while it was locked', async () => {
+  const { device, recoveryCode } = await account.first()
+  const second = await account.locked()
+  second.encryption.recoverFromBlockedWrite('ann', new E2eeLockedWriteError())
+  await second.encryption.unlockE2ee(recoveryCode)
+  await second.becomes('unlocked', { enabled: true })
+  await second.copy('at last')
+  await until(() => expect(device.texts()).toContain('at last'))
+})
+
 it('completes the key document of an early version, once the key has opened a clip', async () => {
   const { device, recoveryCode } = await account.first()
   const { keyCheck, ...early } = account.cloud.fields(KEYWRAP)!
