@@ -111,7 +111,8 @@ it('takes back a deletion that is still on its way', async () => {
 })
 
 it('restores and erases a whole bin, files included, and counts what is refused', async () => {
-  for (let i = 0; i < 320; i++) put(`c${i}`, { hash: `h${i}`, content: 'x', deletedAt: 5000 + i, updatedAt: i })
+  for (let i = 0; i < 320; i++)
+    put(`c${i}`, { hash: `h${i}`, content: 'x', createdAt: i, deletedAt: 5000 + i, updatedAt: 5000 + i })
   put('mark', { hash: 'mark', deletedAt: 1 })
   cloud.refuse = (operation, at) => (operation === 'write' && at === path('c7') ? 'permission-denied' : null)
   expect(await device.deletion.restoreAllDeleted()).toEqual({ restored: 319, failed: 1 })

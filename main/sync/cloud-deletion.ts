@@ -1,5 +1,6 @@
 import { readClipDocument, type CloudClipboardDocument } from '../../packages/shared/cloud-clip-document.ts'
 import { isLookAlikeKey } from '../../packages/shared/image-identity.ts'
+import { clipContentEventAt } from '../../packages/shared/shelf-rules.ts'
 import type { RecentlyDeletedItem } from '../../packages/shared/search-filters.ts'
 import { getDeviceId } from '../core/device-identity.ts'
 import { Limiter } from '../core/limiter.ts'
@@ -92,7 +93,6 @@ export function createCloudDeletion(context: SyncContext): CloudDeletion {
 
   async function restoreAll(): Promise<{ restored: number; failed: number }> {
     const { userId, documents } = signedIn('Sign in to restore deleted clips.')
-    // Their places in the history stay: `updatedAt` is not touched.
     const fields = { deletedAt: null, restoredAt: Date.now(), deviceId: getDeviceId(), syncedAt: SERVER_TIME }
     let restored = 0
     let failed = 0
@@ -100,7 +100,12 @@ export function createCloudDeletion(context: SyncContext): CloudDeletion {
     const marks: CloudDocument[] = []
     for await (const page of deletedPages(documents, userId)) {
       const clips = page.filter((document) => holdsClip(readClipDocument(document)))
-      const writes = clips.map(({ path }): CloudWrite => ({ kind: 'update', path, fields }))
+      const writes = clips.map((document): CloudWrite => {
+        const { createdAt, contentEventAt, updatedAt } = readClipDocument(document)
+        // The deletion has put its own time there: each clip goes back to its place in the history.
+        const copiedAt = clipContentEventAt(createdAt, contentEventAt) || updatedAt
+        return { kind: 'update', path: document.path, fields: { ...fields, updatedAt: copiedAt } }
+      })
       const refused = await writeWhatIsAllowed(documents, writes, 'restore-all batch')
       for (const clip of clips) restoredThere.add(clip.fields.hash)
       marks.push(...page.filter((document) => !clips.includes(document)))
