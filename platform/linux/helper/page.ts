@@ -106,6 +106,13 @@ export class Page {
     this.#content.add_script(script)
   }
 
+  /** Lays a style of ours over the page's own, in place of the last one. */
+  setStyle(css: string): void {
+    this.#content.remove_all_style_sheets()
+    const { TOP_FRAME } = WebKit2.UserContentInjectedFrames
+    this.#content.add_style_sheet(WebKit2.UserStyleSheet.new(css, TOP_FRAME, WebKit2.UserStyleLevel.USER, null, null))
+  }
+
   async evaluate(expression: string): Promise<string | null> {
     const body = `return (${expression}\n)`
     const value = await this.view.call_async_javascript_function(body, -1, null, null, null, null)

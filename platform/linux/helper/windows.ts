@@ -232,12 +232,15 @@ export function closeWindows(): void {
  * Without a compositor nothing is see-through: what the page leaves open then has the panels' colour. A see-through page
  * has to be drawn by the graphics card: drawn plainly, only the piece that changed last would be there.
  */
-function paintOverlay({ view, settings }: Page): void {
+function paintOverlay(page: Page): void {
+  const { view, settings } = page
   const panel = Gtk.Settings.get_default()!.gtk_application_prefer_dark_theme ? '#0c0c0f' : '#f7f7f8'
   const isSeeThrough = view.get_screen().is_composited()
   const { ALWAYS, NEVER } = WebKit2.HardwareAccelerationPolicy
   settings.hardware_acceleration_policy = isSeeThrough ? ALWAYS : NEVER
   view.set_background_color(colour(isSeeThrough ? '#00000000' : panel))
+  // By itself the web view gives a dark page a grey of its own.
+  page.setStyle(`html { background: ${isSeeThrough ? 'transparent' : `var(--ground, ${panel})`} !important }`)
 }
 
 function createOverlay(id: number, { bounds }: WindowOptions['overlay']): void {
