@@ -35,10 +35,17 @@ class LiveMenu {
   }
 }
 
-/** Belongs to no window: its keys are shown, never pressed. */
-const shownKeys = new Gtk.AccelGroup()
-// Menu entries let go of it when they are freed, at the very end perhaps after it.
-shownKeys.ref()
+/** Its keys are shown, never pressed. */
+let shownKeys: Gtk.AccelGroup | undefined
+
+function keysToShow(): Gtk.AccelGroup {
+  if (!shownKeys) {
+    shownKeys = new Gtk.AccelGroup()
+    // Menu entries let go of it when they are freed, at the very end perhaps after it: a window never shown keeps it.
+    new Gtk.Window().add_accel_group(shownKeys)
+  }
+  return shownKeys
+}
 
 class LiveItem {
   readonly item: Gtk.MenuItem
@@ -59,7 +66,8 @@ class LiveItem {
     })
     const combination = accelerator && parseAccelerator(accelerator, false)
     // Desktops that draw the tray's menu themselves are told only of accelerators that belong to a group.
-    if (combination) this.item.add_accelerator('activate', shownKeys, ...menuKey(combination), Gtk.AccelFlags.VISIBLE)
+    if (combination)
+      this.item.add_accelerator('activate', keysToShow(), ...menuKey(combination), Gtk.AccelFlags.VISIBLE)
   }
 
   /** False when the entry is of another kind and needs an item of its own. */
