@@ -69,12 +69,12 @@ export function createDeviceHeartbeat(refused: () => void): DeviceHeartbeat {
   let lastAt = 0
   let retryAt = 0
   return {
-    async beat({ documents }, userId) {
+    async beat(cloud, userId) {
       const now = Date.now()
       if (now - lastAt < HEARTBEAT_MS || now < retryAt) return
       retryAt = now + DEVICE_HEARTBEAT_RETRY_MS
       try {
-        await documents.merge(`users/${userId}/devices/${getDeviceId()}`, {
+        await cloud.documents.merge(`users/${userId}/devices/${getDeviceId()}`, {
           name: getDeviceName(),
           platform: process.platform,
           lastSeenAt: now,
@@ -82,8 +82,9 @@ export function createDeviceHeartbeat(refused: () => void): DeviceHeartbeat {
         lastAt = now
       } catch (error) {
         if (isBlockedWriteError(error)) refused()
-        else if (!isTransientNetworkError(error))
-          console.warn('[sync] device heartbeat failed:', (error as Error).message)
+        // The connection may have died without anyone noticing: nothing would arrive here any more.
+        else if (isTransientNetworkError(error)) void cloud.reconnect()
+        else console.warn('[sync] device heartbeat failed:', (error as Error).message)
       }
     },
     reset() {

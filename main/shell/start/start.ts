@@ -36,6 +36,7 @@ import { overlayConsoleLog } from '../../core/overlay-log.ts'
 import { captureReferralFromArgv, tryReferral } from '../../core/referral.ts'
 import { reportShortcuts } from './shortcut-notices.ts'
 import { tellStartFailed } from './start-failure.ts'
+import { watchUnnoticedSleep } from './unnoticed-sleep.ts'
 
 const DAY_MS = 24 * 3_600_000
 const FIRST_SHOW_MS = 900
@@ -237,6 +238,10 @@ function watchSystem({ desktop, shortcuts, syncEngine, updates }: CoreServices):
   screen.on('resume', wake)
   screen.on('unlock', wake)
   screen.on('displays-changed', repair)
+  const stopWatchingSleep = watchUnnoticedSleep(wake)
   const timer = setInterval(repair, SHORTCUT_CHECK_MS)
-  return () => clearInterval(timer)
+  return () => {
+    clearInterval(timer)
+    stopWatchingSleep()
+  }
 }
