@@ -319,6 +319,7 @@ export function createLoadDecision(context: CryptoContext) {
     },
 
     recoverFromBlockedWrite(userId: string, error: unknown): void {
+      if (!isSignedIn(context, userId)) return
       const isLocked = error instanceof E2eeLockedWriteError
       const message = "The cloud didn't accept this Mac's upload. Your clips are saved here; retrying."
       emit({ status: 'error', error: isLocked ? error.message : message })

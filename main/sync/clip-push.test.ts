@@ -123,6 +123,16 @@ it('keeps what could not be sent, and says how it stands', async () => {
   expect(a.pending()).toEqual([old.id])
 })
 
+it('says nothing of a write to an account that was signed out meanwhile', async () => {
+  const a = device()
+  const { context } = a
+  const pushing = a.pushNow(a.copy('on its way'))
+  Object.assign(context.session, { user: null })
+  context.published.emitState({ status: 'offline' })
+  await pushing
+  expect(context.published.get().status).toBe('offline')
+})
+
 it('sends what was found out later without the content, and never blanks a text', async () => {
   const a = device()
   const clip = a.copy('words')

@@ -95,8 +95,15 @@ export function createClipPush(context: SyncContext): ClipPush {
     if (uid && clip.createdAt <= catchUpSince(uid)) addPendingPush(uid, clip.id)
   }
 
+  /** Nobody who has signed out meanwhile hears of it. */
+  const showTo =
+    (uid: string) =>
+    (changes: Partial<SyncState>): void => {
+      if (session.user?.uid === uid) published.emitState(changes)
+    }
+
   /** Sorts a failure as every step of sync does. True when the write is still to be done, later. */
-  function report(uid: string, error: unknown, fallback: string, show = published.emitState): boolean {
+  function report(uid: string, error: unknown, fallback: string, show: (changes: Partial<SyncState>) => void): boolean {
     if (isTransientNetworkError(error)) show({ status: 'offline', error: null })
     else if (isBlockedWriteError(error)) encryption.recoverFromBlockedWrite(uid, error)
     else {
@@ -122,7 +129,8 @@ export function createClipPush(context: SyncContext): ClipPush {
     // Queued before the write, so that a quit in its middle leaves it for the next start.
     addPendingPush(uid, clip.id)
     if (isHeldBack()) return
-    published.emitState({ status: 'syncing' })
+    const show = showTo(uid)
+    show({ status: 'syncing' })
     pushing.set(clip.id, (pushing.get(clip.id) ?? 0) + 1)
     const forget = () => {
       if (pushing.get(clip.id) === 1) removePendingPush(uid, clip.id)
@@ -132,16 +140,16 @@ export function createClipPush(context: SyncContext): ClipPush {
       forget()
       if (!context.historyUpload.isCatchUpOwed()) setCatchUpWatermark(uid, Date.now() - UNSENT_MS)
       void session.registerDevice(uid)
-      published.emitState({ lastSyncedAt: Date.now(), status: 'synced', error: null })
+      show({ lastSyncedAt: Date.now(), status: 'synced', error: null })
       void track({ type: 'sync_event', kind: 'push' })
     } catch (error) {
       if (error instanceof StorageSkippedError) {
         forget()
-        published.emitState({ lastSyncedAt: Date.now(), status: 'synced' })
+        show({ lastSyncedAt: Date.now(), status: 'synced' })
         console.warn(`[sync] skipped live push for ${clip.id}:`, error.message)
         context.callbacks().skipped({ id: clip.id, reason: error.message })
         if (throwOnSkip) throw error
-      } else if (!report(uid, error, 'Sync failed')) forget()
+      } else if (!report(uid, error, 'Sync failed', show)) forget()
     } finally {
       const others = pushing.get(clip.id)! - 1
       if (others > 0) pushing.set(clip.id, others)
@@ -208,9 +216,7 @@ export function createClipPush(context: SyncContext): ClipPush {
     const wasPending = getPendingPushes(uid).includes(clip.id)
     addPendingPush(uid, clip.id)
     if (isHeldBack()) return
-    const show = (changes: Partial<SyncState>) => {
-      if (!silent) published.emitState(changes)
-    }
+    const show = silent ? () => {} : showTo(uid)
     const forget = () => {
       if (!wasPending && !pushing.has(clip.id)) removePendingPush(uid, clip.id)
     }
