@@ -129,6 +129,14 @@ it('keeps the newer of two copies whose events were missed, in whatever order th
   expect(desktop.clipboard.now.text).toBe('newer')
 })
 
+it('takes later copies also after one of a clock that goes ahead', async () => {
+  copies.maybeAutoCopyFromHistory(arrive('of tomorrow', { ago: -86_400_000 }).clip)
+  await vi.waitFor(() => expect(desktop.clipboard.now.text).toBe('of tomorrow'))
+  now += 3000
+  await arrive('of today').apply()
+  expect(desktop.clipboard.now.text).toBe('of today')
+})
+
 it('puts only the newest of several copies on the clipboard of a device that comes back', async () => {
   for (const ago of [50_000, 40_000, 30_000]) copies.maybeAutoCopyFromHistory(arrive(`${ago} ago`, { ago }).clip)
   await vi.waitFor(() => expect(desktop.clipboard.now.text).toBe('30000 ago'))

@@ -75,7 +75,8 @@ export function createRemoteCopies(deps: RemoteCopiesDeps) {
         echo = createHandoffEcho({ eventId: '', hash: clip.hash })
         if (!(await writeToClipboard(clipboard, clip, { plainTextOnly }))) return 'unwanted'
       }
-      last = { hash: clip.hash, at: Date.now(), copiedAt: Math.max(copiedAt, last.copiedAt) }
+      // A clock that goes ahead must not keep the copies of all other devices away.
+      last = { hash: clip.hash, at: Date.now(), copiedAt: Math.max(Math.min(copiedAt, Date.now()), last.copiedAt) }
       currentClip.setCurrentClipboardId(clip.id)
       return isThere ? 'there' : 'written'
     })
