@@ -94,22 +94,27 @@ const TEXT_OFFERS = ['text/plain;charset=utf-8', 'text/plain', 'UTF8_STRING', 'S
 let owner: ClipboardOwner | undefined
 let focus: FocusWindow | undefined
 
-/** Plasma lends the keyboard too slowly, but hears of what is copied at its X server. */
-function serverScreen(): Gdk.Screen | undefined {
-  const server = hasLayers() && isPlasma ? GLib.getenv('DISPLAY') : undefined
-  return server ? Gdk.DisplayManager.get().open_display(server)?.get_default_screen() : undefined
+/** Plasma hears of copies at its X server, which takes the keyboard from nobody. Older versions do so only at times. */
+let isHeardAtServer = isPlasma
+const HEARD_MS = 200
+
+function ownerAtServer(): ClipboardOwner | undefined {
+  const server = GLib.getenv('DISPLAY')
+  const screen = server ? Gdk.DisplayManager.get().open_display(server)?.get_default_screen() : undefined
+  return screen && new ClipboardOwner(new Gtk.Invisible({ screen }))
 }
 
 async function takeClipboard(offers: readonly Offer[]): Promise<void> {
-  const screen = owner ? undefined : serverScreen()
-  if (screen) owner = new ClipboardOwner(new Gtk.Invisible({ screen }))
-  if (hasLayers() && !isPlasma) {
+  if (!hasLayers()) {
+    owner ??= new ClipboardOwner(new Gtk.Invisible())
+    owner.own(offers, serverTime())
+  } else if (isHeardAtServer && (owner ??= ownerAtServer())) owner.own(offers, Gdk.CURRENT_TIME)
+  else {
+    isHeardAtServer = false
     focus ??= new FocusWindow()
     owner ??= new ClipboardOwner(focus.frame)
-    return focus.withKeyboard(() => owner!.own(offers, Gdk.CURRENT_TIME))
+    await focus.withKeyboard(() => owner!.own(offers, Gdk.CURRENT_TIME))
   }
-  owner ??= new ClipboardOwner(new Gtk.Invisible())
-  owner.own(offers, serverTime())
 }
 
 async function write(flavours: readonly [format: string, bytes: Uint8Array][]): Promise<number> {
@@ -118,6 +123,17 @@ async function write(flavours: readonly [format: string, bytes: Uint8Array][]): 
   )
   const changed = new Promise<void>((resolve) => changeWaiters.add(resolve))
   await takeClipboard(offers)
+  if (hasLayers() && isHeardAtServer) {
+    const isHeard = await Promise.race([
+      changed.then(() => true),
+      new Promise((end) => setTimeout(end, HEARD_MS, false)),
+    ])
+    if (!isHeard) {
+      isHeardAtServer = false
+      owner = undefined
+      await takeClipboard(offers)
+    }
+  }
   await changed
   // The program reads back what it writes; what we own needs no way through the system.
   const targets = offers.map(({ target }) => target)
