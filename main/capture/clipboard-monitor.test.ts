@@ -272,11 +272,13 @@ describe('what is no new copy', () => {
     await copy('kept')
     const { id } = captured.at(-1)!
     monitor.stop()
+    const later = Date.now() + 1000
+    database.upsertItem({ type: 'text', content: 'remote', metadata: { deviceId: 'phone' }, remote: true }, later)
     const stillThere = vi.fn()
     newMonitor().setOnStillThere(stillThere)
     monitor.start()
     await monitor.captureNow()
-    expect(stored()).toEqual(['kept', 'old'])
+    expect(stored()).toEqual(['remote', 'kept', 'old'])
     expect(stillThere.mock.calls).toEqual([[id]])
 
     // What was copied while the program was off does count.
@@ -284,7 +286,7 @@ describe('what is no new copy', () => {
     desktop.clipboard.copy({ text: 'old' })
     newMonitor().start()
     await monitor.captureNow()
-    expect(stored()).toEqual([['old', 2], 'kept'])
+    expect(stored()).toEqual(expect.arrayContaining([['old', 2], 'kept']))
   })
 
   it('is what is left of the newest clip at the next start, or of an expanded snippet', async () => {

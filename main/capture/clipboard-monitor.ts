@@ -30,7 +30,7 @@ import { reconcileStuckFileTransfers } from './file-transfers.ts'
 import type { ForegroundSource } from './sources/foreground-source.ts'
 import { DEFAULT_IGNORE_SETTINGS, shouldIgnoreCopy, type IgnoreSettings } from './ignore-rules.ts'
 import { countsAsOwnWrite, DEFAULT_COPY_RULES, judgeCopy, type CopyVerdict } from './judge-copy.ts'
-import { isRestOf, wasExpanded } from './left-over.ts'
+import { isRestOf, lastOnClipboard, LOOKED_BACK, wasExpanded } from './left-over.ts'
 import { hydratePendingImages } from './pending-images.ts'
 import type { SharedClipboard } from './clipboard/shared-clipboard.ts'
 import { sweepClearCopies } from './clipboard/sweep-clear-copies.ts'
@@ -384,10 +384,13 @@ export class ClipboardMonitor {
     if (life !== this.#life) return 'failed'
     await nextTurn()
     const knownHash = isFirstRead ? database.hashOf(clip) : ''
-    const [newest] = isFirstRead ? database.getAllItems(1) : []
-    const isStillThere = isFirstRead && (newest?.hash === knownHash || isRestOf(clip, newest))
+    const stillThere = isFirstRead
+      ? lastOnClipboard(database.getAllItems(LOOKED_BACK), getDeviceId()).find(
+          (last) => last.hash === knownHash || isRestOf(clip, last),
+        )
+      : undefined
     const isSnippet = isFirstRead && wasExpanded(clip, database.listSnippets())
-    const isLeftOver = isStillThere || isSnippet || (isFirstRead && database.hasOnlyDeletedItemWithHash(knownHash))
+    const isLeftOver = !!stillThere || isSnippet || (isFirstRead && database.hasOnlyDeletedItemWithHash(knownHash))
     const isPicture = clip.type === 'image'
     const hash = isPicture && !(await seen.wasPicture(clip)) ? contentHash(clip) : clipIdentityHash(clip)
     const isSynced = isPicture && (await this.#isFromOtherDevice(clip, now))
@@ -419,7 +422,7 @@ export class ClipboardMonitor {
         outcome = 'disk-full'
       }
     }
-    if (verdict === 'not-a-copy' && newest && isStillThere) this.#context.tell('onStillThere', newest.id)
+    if (verdict === 'not-a-copy' && stillThere) this.#context.tell('onStillThere', stillThere.id)
     seen.rememberLastClip(clip, ownWrite, snapshot)
     seen.lastPollRest = rest
     return outcome

@@ -12,10 +12,17 @@ function textFlavour(clip: Pick<ClipboardItem, 'type' | 'content' | 'metadata'>)
   return clip.metadata.svg ? String(dataUrlBytes(clip.content) ?? '') : ''
 }
 
+/** Other devices' copies may have come since, without ever being on this clipboard. */
+export const LOOKED_BACK = 20
+
+/** The clips of which one lay on the clipboard last: the newest of all, and the newest that was copied here. */
+export const lastOnClipboard = (newest: readonly ClipboardItem[], deviceId: string): ClipboardItem[] =>
+  [newest[0], newest.find(({ metadata }) => metadata.deviceId === deviceId)].filter((clip) => clip !== undefined)
+
 /** Flavours go with the program that offered them: often only the text stays. */
-export function isRestOf(clip: CapturedClip, newest: ClipboardItem | undefined): boolean {
+export function isRestOf(clip: CapturedClip, last: ClipboardItem): boolean {
   const text = clip.type === 'image' || clip.type === 'file' ? '' : toPlainText(clip).trim()
-  return text !== '' && newest !== undefined && text === textFlavour(newest).trim()
+  return text !== '' && text === textFlavour(last).trim()
 }
 
 /** Text expansion leaves the snippet on the clipboard, with what was typed behind its trigger. */
