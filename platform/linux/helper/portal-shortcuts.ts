@@ -16,7 +16,11 @@ let session: string | undefined
 let gathering: ReturnType<typeof setTimeout> | undefined
 let binding = Promise.resolve()
 
+let isHearing = false
+
 function hearKeys(): void {
+  if (isHearing) return
+  isHearing = true
   portal.hear('Activated', ([of, accelerator, time]) => {
     if (of === session && wanted.has(accelerator as string))
       core.tell('shortcuts.pressed', accelerator as string, Number(time), look())
@@ -29,9 +33,9 @@ async function bind(): Promise<void> {
   if (names.join() === bound) return
   bound = names.join()
   if (session) portal.close(session)
-  else hearKeys()
   session = undefined
   if (names.length === 0) return
+  hearKeys()
   session = await portal.open()
   const shortcuts = names.map((name) => [
     name,

@@ -8,15 +8,17 @@ const APP_ID = 'com.brennavik.vellumate'
 const NAME = 'org.freedesktop.portal.Desktop'
 const PATH = '/org/freedesktop/portal/desktop'
 const ANSWER_MS = 3000
+/** The program's start waits for this: on some desktops the portals come up late, or hang. */
+const INTRODUCTION_MS = 1000
 
 /** Whether the user works under Wayland, wherever our own windows are. */
 export const isWaylandSession = Boolean(GLib.getenv('WAYLAND_DISPLAY'))
 
 export const isPlasma = /\bKDE\b/.test(GLib.getenv('XDG_CURRENT_DESKTOP') ?? '')
 
-async function call(face: string, method: string, args: GLib.Variant): Promise<unknown[]> {
+async function call(face: string, method: string, args: GLib.Variant, limit = ANSWER_MS): Promise<unknown[]> {
   const { NONE } = Gio.DBusCallFlags
-  const answer = await Gio.DBus.session.call(NAME, PATH, face, method, args, null, NONE, ANSWER_MS, null)
+  const answer = await Gio.DBus.session.call(NAME, PATH, face, method, args, null, NONE, limit, null)
   return answer.recursiveUnpack() as unknown[]
 }
 
@@ -27,7 +29,7 @@ export function introduce(): Promise<unknown> {
   const who = new GLib.Variant('(sa{sv})', [APP_ID, {}])
   // Older portals find it out by themselves; without an installed entry nobody knows us.
   return (named ??= isWaylandSession
-    ? call('org.freedesktop.host.portal.Registry', 'Register', who).catch(() => {})
+    ? call('org.freedesktop.host.portal.Registry', 'Register', who, INTRODUCTION_MS).catch(() => {})
     : Promise.resolve())
 }
 
