@@ -116,6 +116,9 @@ it('keeps what could not be sent, and says how it stands', async () => {
     ['skipped', { id: expect.any(String), reason: 'content too large to inline (800001 bytes) — kept local' }],
   ])
 
+  await a.pushNow(a.copy('a table of a web page', { metadata: { html: '<td>'.repeat(300_000) } }))
+  expect(a.told.at(-1)).toEqual(['skipped', { id: expect.any(String), reason: expect.stringContaining('too large') }])
+
   // Sync is on but does not run, as at the start: an older clip's pin waits for it.
   a.context.published.emitState({ enabled: false })
   const old = a.copy('old', { createdAt: 1, updatedAt: 1 })

@@ -28,7 +28,9 @@ import type { Reservations } from './reservations.ts'
 import type { SyncContext } from './sync-context.ts'
 import { isTransientNetworkError, StorageSkippedError, toStorageRetryableError } from './sync-errors.ts'
 
-/** A document of the cloud holds a mebibyte; this much of it is left to the content. */
+/** A document of the cloud holds a mebibyte, names of its fields included. */
+const DOCUMENT_LIMIT = 1_040_000
+/** This much of it is left to the content. */
 const FIRESTORE_INLINE_LIMIT = 800_000
 
 /** What a write means to the account. */
@@ -196,6 +198,9 @@ export function createClipWrite(context: SyncContext, reservations: Reservations
     // Another device may have pinned the clip, or no longer, without this one having heard of it.
     const { isPinned: _pinned, isFavorite: _favorite, ...unflagged } = sealed
     const fields = found && !isRevived && flaggedAt === null && isBackfillDone(uid) ? unflagged : sealed
+    // A copied web page can bring more beside its text than a document holds.
+    const size = Buffer.byteLength(JSON.stringify(fields))
+    if (size > DOCUMENT_LIMIT) throw new StorageSkippedError(`content too large to inline (${size} bytes) — kept local`)
     // Devices that have the content in Recently Deleted, or are about to delete it, keep it with this one.
     const back = { deletedAt: null, restoredAt: Date.now() }
     await mergeClipboardDoc(
