@@ -66,6 +66,18 @@ it('follows a deletion elsewhere of what was copied here by a clock that goes ah
   await until(() => expect(a.texts()).toEqual(['copied again since']))
 })
 
+it('goes on with what came while the disk was full', async () => {
+  const a = device()
+  await a.enable()
+  await until(() => expect(a.state().status).toBe('synced'))
+  const receive = vi.spyOn(a.library, 'receiveClip')
+  receive.mockRejectedValueOnce(Object.assign(new Error('database or disk is full'), { code: 'SQLITE_FULL' }))
+  putClip(cloud, 'late')
+  await until(() => expect(a.state().error).toContain('Your disk is full.'))
+  await until(() => expect(a.texts()).toEqual(['late']))
+  await until(() => expect(a.state()).toMatchObject({ status: 'synced', error: null }))
+})
+
 it('passes over what is no clip and over what it cannot open, and moves on', async () => {
   putClip(cloud, 'sealed', { enc: { content: 'x', preview: '', title: '', metadata: '' }, content: '' })
   putClip(cloud, 'broken', { createdAt: 'yesterday', metadata: 7 })

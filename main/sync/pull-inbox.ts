@@ -1,7 +1,8 @@
-import { setImmediate as nextTurn } from 'node:timers/promises'
+import { setImmediate as nextTurn, setTimeout as pause } from 'node:timers/promises'
 import { readClipDocument } from '../../packages/shared/cloud-clip-document.ts'
 import { getDeviceId } from '../core/device-identity.ts'
 import { setPullCursor } from '../core/sync-progress.ts'
+import { isDiskFull } from '../core/whole-files.ts'
 import { applyCloudClip } from './apply-cloud-clip.ts'
 import type { CloudDocument } from './cloud/cloud.ts'
 import type { HistoryClearWatch } from './remote-history-clear.ts'
@@ -12,6 +13,8 @@ const FIRST_BATCH = 60
 const BATCH = 300
 /** A copy or a keystroke never waits much longer than this for clips that come in. */
 const SLICE_MS = 6
+const ROOM_CHECK_MS = 2000
+const DISK_FULL = 'Your disk is full. Clips from your other devices arrive as soon as there is space.'
 
 /**
  * Clips of the cloud on their way into the library, in the order of their coming and a few milliseconds at a time. The
@@ -56,7 +59,20 @@ export class PullInbox {
       if (!listening.isCurrent()) return
       if (isListed) context.callbacks().remoteRefresh()
     }
-    if (this.mayMoveCursor) this.moveCursor()
+    if (this.mayMoveCursor) await this.#withRoom(() => this.moveCursor())
+  }
+
+  /** A step that finds the disk full is tried again until there is space: a clip passed over would never come again. */
+  async #withRoom<Answer>(step: () => Answer | Promise<Answer>): Promise<Answer> {
+    for (;;) {
+      try {
+        return await step()
+      } catch (error) {
+        if (!isDiskFull(error) || !this.listening.isCurrent()) throw error
+        this.context.published.emitState({ status: 'error', error: DISK_FULL })
+        await pause(ROOM_CHECK_MS, undefined, { ref: false })
+      }
+    }
   }
 
   /** Returns whether lists of the pages are out of date. */
@@ -67,7 +83,8 @@ export class PullInbox {
     await this.context.library.waitForLog()
     for (let begin = performance.now(), at = 0; at < batch.length && this.listening.isCurrent(); at++) {
       const document = batch[at]!
-      if ((await applyCloudClip(this.context, document, deviceId)) === 'listed') isListed = true
+      const applied = await this.#withRoom(() => applyCloudClip(this.context, document, deviceId))
+      if (applied === 'listed') isListed = true
       this.newest = Math.max(this.newest, readClipDocument(document).syncedAt)
       if (performance.now() - begin < SLICE_MS) continue
       await nextTurn()

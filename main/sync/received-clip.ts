@@ -4,6 +4,7 @@ import { type CloudClipboardDocument, withoutLocalMetadata } from '../../package
 import { clipShelfRecency } from '../../packages/shared/shelf-rules.ts'
 import { getPendingFlags } from '../core/pending-operations.ts'
 import { isBackfillDone } from '../core/sync-progress.ts'
+import { isDiskFull } from '../core/whole-files.ts'
 import { decryptCloudRow } from '../crypto/cloud-documents.ts'
 import type { SyncContext } from './sync-context.ts'
 
@@ -94,6 +95,7 @@ export async function storeCloudClip(
       copyCount: document.copyCount,
     })
   } catch (error) {
+    if (isDiskFull(error)) throw error
     console.warn('[sync] skipping malformed cloud clip during pull:', { id, hash }, (error as Error).message)
     return null
   }
