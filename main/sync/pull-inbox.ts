@@ -64,12 +64,15 @@ export class PullInbox {
 
   /** A step that finds the disk full is tried again until there is space: a clip passed over would never come again. */
   async #withRoom<Answer>(step: () => Answer | Promise<Answer>): Promise<Answer> {
+    const { published } = this.context
     for (;;) {
       try {
-        return await step()
+        const answer = await step()
+        if (published.get().error === DISK_FULL) published.emitState({ status: 'syncing', error: null })
+        return answer
       } catch (error) {
         if (!isDiskFull(error) || !this.listening.isCurrent()) throw error
-        this.context.published.emitState({ status: 'error', error: DISK_FULL })
+        published.emitState({ status: 'error', error: DISK_FULL })
         await pause(ROOM_CHECK_MS, undefined, { ref: false })
       }
     }
