@@ -106,7 +106,6 @@ export async function serveDocuments(documents: Documents, gate: Gate): Promise<
       error ? reject(error) : resolve(bound),
     ),
   )
-  server.start()
   return { port, close: () => server.forceShutdown() }
 }
 

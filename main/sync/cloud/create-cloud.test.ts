@@ -46,6 +46,16 @@ describe('a connection that died in sleep', () => {
     await vi.waitFor(() => expect(seen.at(-1)).toBe(3))
     expect(failed).not.toHaveBeenCalled()
   })
+
+  it('may be let go of while calls are just starting', async () => {
+    const device = await standIn.client('ada@example.com')
+    await device.documents.merge(`${home}/before/sleep`, { a: 1 })
+    const started = [device.documents.read(home), device.documents.merge(`${home}/before/sleep`, { a: 2 })]
+    // With a transport that goes on looking for its closed connection, this process would spin here for ever.
+    await device.reconnect()
+    await Promise.allSettled(started)
+    expect(await device.documents.read(`${home}/before/sleep`)).not.toBeNull()
+  })
 })
 
 describe('identity', () => {
