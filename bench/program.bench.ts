@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process'
-import { existsSync, lstatSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, lstatSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import sharp from 'sharp'
@@ -20,6 +20,8 @@ const COPIES = 300
 const PASTES = 100
 const BACKUPS = 7
 const DAY_MS = 24 * 3_600_000
+/** After a start; what it leaves to do in the library begins later. */
+const SHELF_DRAWN_MS = 2500
 /** As long as what a start leaves to do, the check of the whole library included. */
 const AFTER_START_MS = 120_000
 const SETTINGS = { settingsVersion: 12, hasOnboarded: true, historyRetentionCount: 0, historyRetentionDays: 0 }
@@ -184,6 +186,8 @@ function measureInstallation(): number {
 export default async function measure(): Promise<Figure[]> {
   const display = await startTestDisplay()
   process.env.VELLUMATE_RENDERER_PORT = String(await freePort())
+  for (const folder of ['Desktop', 'Documents', 'Downloads', 'Pictures', 'Videos'])
+    mkdirSync(join(display.home, folder))
   fillLibrary(CLIPS)
   writeFileSync(join(appFolders().data, 'settings.json'), JSON.stringify(SETTINGS))
   // The first start ever also does what is done once.
@@ -196,10 +200,11 @@ export default async function measure(): Promise<Figure[]> {
   const { program, time: start } = await timeStarts()
   const used = () => processorSeconds(program.process.pid!)
   const memory = () => memoryByProcess(program.process.pid!)
+  await wait(SHELF_DRAWN_MS)
   const atStart = used()
-  await wait(5000)
+  await wait(4000)
   const fresh = memory()
-  await wait(AFTER_START_MS - 5000)
+  await wait(AFTER_START_MS - 4000)
   const afterStart = used()
   await wait(AFTER_START_MS)
   const idle = used() - afterStart
@@ -223,7 +228,8 @@ export default async function measure(): Promise<Figure[]> {
   const clips = `${CLIPS.toLocaleString('en')} clips`
   return [
     { name: `start until the shortcut works, ${clips}`, value: start, unit: 'ms', aim: 350 },
-    { name: 'processor time of the two minutes after a start', value: afterStart - atStart, unit: 's', aim: 0.5 },
+    { name: 'processor time of a start, until the shelf is drawn', value: atStart, unit: 's' },
+    { name: 'processor time of the two minutes after it', value: afterStart - atStart, unit: 's', aim: 0.5 },
     { name: 'processor time of two idle minutes', value: idle, unit: 's', aim: 0.25 },
     { name: 'memory of all processes after the start', value: sum(fresh), unit: 'MB', aim: 300 },
     ...parts(fresh),

@@ -1,6 +1,6 @@
 import { watch, type FSWatcher } from 'node:fs'
 import { readdir, stat } from 'node:fs/promises'
-import { join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import type { LandingFolder } from './landing-folders.ts'
 import { TimeLimitError, withinLimit } from '../core/time-limit.ts'
 
@@ -62,6 +62,8 @@ export class FolderWatcher {
   readonly #listed = new Map<string, number>()
   /** Until when folders that the system watches need no look. */
   readonly #restsUntil = new Map<string, number>()
+  /** Folders that are not there yet. */
+  readonly #awaited = new Set<string>()
 
   constructor(kind: FileKind, onFile: (path: string) => Promise<void>) {
     this.#kind = kind
@@ -101,20 +103,34 @@ export class FolderWatcher {
     this.#hungUntil.clear()
     this.#listed.clear()
     this.#restsUntil.clear()
+    this.#awaited.clear()
   }
 
   #listen(path: string): void {
-    try {
-      const listener = watch(path, () => {
-        this.#listed.delete(path)
-        this.#restsUntil.set(path, 0)
-        void this.#lookAround()
-      })
+    const look = () => {
+      this.#listed.delete(path)
       this.#restsUntil.set(path, 0)
+      void this.#lookAround()
+    }
+    const hear = (folder: string, heard: (name: string | null) => void) => {
+      const listener = watch(folder, (_event, name) => heard(name))
       listener.on('error', () => this.#restsUntil.delete(path)) // The poll goes on.
       this.#listeners.push(listener)
+      this.#restsUntil.set(path, 0)
+    }
+    try {
+      hear(path, look)
     } catch {
-      // A folder that is not there yet is found by the poll.
+      this.#awaited.add(path)
+      try {
+        hear(dirname(path), (name) => {
+          if (name !== basename(path) || !this.#awaited.delete(path)) return
+          this.#listen(path)
+          look()
+        })
+      } catch {
+        // Where nothing is there yet, the poll finds it.
+      }
     }
   }
 
@@ -176,7 +192,9 @@ export class FolderWatcher {
       }
     } catch (error) {
       this.#listed.delete(path)
-      this.#restsUntil.delete(path) // A folder that is made anew is not the one that the system watches.
+      if (this.#awaited.has(path) && this.#restsUntil.has(path)) this.#restsUntil.set(path, Date.now() + REST_MS)
+      // One that is made anew is not the one that the system watches.
+      else this.#restsUntil.delete(path)
       if (error instanceof TimeLimitError) this.#hungUntil.set(path, Date.now() + HUNG_DIR_COOLDOWN_MS)
       this.#kind.onListingError?.(path, error as NodeJS.ErrnoException)
     }

@@ -69,6 +69,26 @@ it('puts new screenshots on the clipboard once they are whole', async () => {
   watcher.stop()
 })
 
+it('finds the first screenshot in a folder that is made for it', async () => {
+  rmSync(screenshots(), { recursive: true })
+  const { clipboard } = createMemoryDesktop()
+  const watcher = new ScreenshotWatcher(clipboard, linux)
+  const taken: string[] = []
+  watcher.setOnScreenshot((path) => taken.push(path))
+  await watcher.start()
+  await pause(2500) // By now it looks only every ten seconds.
+  mkdirSync(screenshots())
+  const first = join(screenshots(), 'first.png')
+  writeFileSync(
+    first,
+    await sharp({ create: { width: 9, height: 9, channels: 3, background: 'teal' } })
+      .png()
+      .toBuffer(),
+  )
+  await vi.waitFor(() => expect(taken).toEqual([first]), { timeout: 3000 })
+  watcher.stop()
+})
+
 it('leaves out what the desktop has copied by itself, however late it is saved', async () => {
   const { clipboard } = createMemoryDesktop()
   process.env.XDG_CONFIG_HOME = join(home, '.config')

@@ -41,6 +41,8 @@ import { watchUnnoticedSleep } from './unnoticed-sleep.ts'
 const DAY_MS = 24 * 3_600_000
 const FIRST_SHOW_MS = 900
 const SHORTCUT_CHECK_MS = 5000
+/** The shelf is drawn first. */
+const TIDY_AFTER_MS = 3000
 
 /** The whole life of one launch; a second one of the same user only shows the first one's shelf. */
 export async function launch(desktop: Desktop, args = process.argv.slice(2)): Promise<void> {
@@ -112,7 +114,8 @@ async function startUp(
   running.timers.push(watchSystem(services))
   answerLaunches(desktop, services)
   overlayConsoleLog('step: ready')
-  tidyLibrary(services)
+  const tidying = setTimeout(() => tidyLibrary(services), TIDY_AFTER_MS)
+  running.timers.push(() => clearTimeout(tidying))
 }
 
 /** Everything before the library: pages, media, crash record. */

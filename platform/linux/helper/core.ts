@@ -52,9 +52,22 @@ const TOO_MUCH_BYTES = 1 << 23
 let garbage = 0
 let lastUse = 0
 
+let isWaiting = false
+
 function collectGarbage(): void {
   garbage = 0
   gc()
+}
+
+/** Waits until nobody has asked for anything for a while. */
+function collectWhenQuiet(): void {
+  isWaiting = true
+  GLib.timeout_add(GLib.PRIORITY_LOW, QUIET_MS, () => {
+    if (Date.now() - lastUse < QUIET_MS) return GLib.SOURCE_CONTINUE
+    isWaiting = false
+    collectGarbage()
+    return GLib.SOURCE_REMOVE
+  })
 }
 
 /**
@@ -65,12 +78,8 @@ export function tidyUp(bytes: number): void {
   garbage += bytes + CALL_BYTES
   lastUse = Date.now()
   if (garbage > TOO_MUCH_BYTES) collectGarbage()
+  else if (garbage > WORTH_IT_BYTES && !isWaiting) collectWhenQuiet()
 }
-
-GLib.timeout_add(GLib.PRIORITY_LOW, QUIET_MS, () => {
-  if (garbage > WORTH_IT_BYTES && Date.now() - lastUse > QUIET_MS) collectGarbage()
-  return GLib.SOURCE_CONTINUE
-})
 
 /** The program that this process works for. */
 export const core = new Wire<CoreOperations, HelperOperations>((parts) => {
