@@ -209,6 +209,8 @@ export function createGlobalShortcuts({ desktop, overlay }: GlobalShortcutsDeps)
     if (isPaused) return false
     const { quickPasteEnabled, quickPasteAcceleratorPrefix: prefix, ...settings } = getSettings()
     let restored = false
+    // Mostly all are there: one question tells.
+    if (complete?.settings === nameKeys(getSettings()) && !(await isLost([...held.keys()]))) return false
 
     // What another program or a changed keyboard kept us from is tried again each time.
     const [overlayKey] = heldOf('overlay')
