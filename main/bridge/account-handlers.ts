@@ -6,20 +6,26 @@ import type { CoreServices } from '../services/core-services.ts'
 import { attempt } from './attempt.ts'
 import * as backend from './backend-requests.ts'
 import type { RequestHandlers } from './bridge-transport.ts'
+import type { SettingsChanges } from '../services/settings-changes.ts'
 import { pushRetentionToCloud } from '../services/settings-effects.ts'
 
 type AccountServices = Pick<CoreServices, 'desktop' | 'syncEngine' | 'overlay' | 'settingsWindow'>
 
-export function accountHandlers(services: AccountServices) {
+export function accountHandlers(services: AccountServices, { broadcastSettings }: SettingsChanges) {
   const { desktop, syncEngine, overlay, settingsWindow } = services
+
+  /** Stores whether the user wants sync, once the engine has followed; every window shows it. */
+  function noteSync(cloudSyncEnabled: boolean) {
+    broadcastSettings(updateSettings({ cloudSyncEnabled }))
+  }
 
   /** What follows each way of signing in; rejects with the reason when nobody could be. */
   async function signIn(asking: DesktopWindow, attemptSignIn: () => Promise<void>, enablesSync: boolean) {
     await attemptSignIn()
-    const settings = updateSettings({ cloudSyncEnabled: true })
+    noteSync(true)
     if (!enablesSync) await syncEngine.enable()
-    pushRetentionToCloud(services, settings)
-    if (asking !== settingsWindow.getSettingsWindow()) await overlay.showOverlay(settings)
+    pushRetentionToCloud(services, getSettings())
+    if (asking !== settingsWindow.getSettingsWindow()) await overlay.showOverlay(getSettings())
     return syncEngine.getState()
   }
 
@@ -36,18 +42,18 @@ export function accountHandlers(services: AccountServices) {
     'sync:signOut': async () => {
       syncEngine.encryption.qrLink.authChanged(null)
       await syncEngine.signOut()
-      updateSettings({ cloudSyncEnabled: false })
+      noteSync(false)
       return syncEngine.getState()
     },
     'sync:enable': async () => {
       await syncEngine.enable()
-      updateSettings({ cloudSyncEnabled: true })
+      noteSync(true)
       pushRetentionToCloud(services, getSettings())
       return syncEngine.getState()
     },
     'sync:disable': () => {
       syncEngine.disable()
-      updateSettings({ cloudSyncEnabled: false })
+      noteSync(false)
       return syncEngine.getState()
     },
     'sync:resync': async () => {

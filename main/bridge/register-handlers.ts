@@ -63,7 +63,7 @@ export function registerIpcHandlers(
     ...aiHandlers(services),
     ...windows.requests,
     ...app.requests,
-    ...accountHandlers(services),
+    ...accountHandlers(services, changes),
     ...encryptionHandlers(services),
     ...sharingHandlers(services),
   }

@@ -177,6 +177,16 @@ it('notes what goes wrong in a page', async () => {
   expect(vi.mocked(addCrashBreadcrumb).mock.calls).toEqual([['search', 'opened', undefined]])
 })
 
+it('shows in every window that signing in and out switches sync', async () => {
+  vi.spyOn(core.syncEngine, 'signIn').mockResolvedValue()
+  await core.ask('sync:signOut')
+  await core.ask('sync:signIn', 'a@b.example', 'secret')
+  const shown = core.told.filter(([, channel]) => channel === 'settings:changed')
+  expect(shown).toEqual(
+    [false, true].map((on) => ['all', expect.anything(), expect.objectContaining({ cloudSyncEnabled: on })]),
+  )
+})
+
 it('says to somebody without an account what an account is needed for', async () => {
   await expect(core.ask('sync:signIn', 'a@b.example', 'secret')).rejects.toThrow('Sync is not set up')
   expect(core.overlay.showOverlay).not.toHaveBeenCalled()

@@ -37,6 +37,9 @@ export async function readBackendDocument(path: string): Promise<Record<string, 
   return session ? session.read(path) : null
 }
 
+/** Rejects while it cannot be told, as without a connection. */
+export const isSignedIn = async (): Promise<boolean> => Boolean(await session?.token())
+
 interface Reply {
   result?: unknown
   data?: unknown

@@ -109,6 +109,11 @@ export function clearPullCursor(userId: string): void {
   pullCursors.delete(userId)
 }
 
+/** For every account: the library has lost clips, or is another one. */
+export function forgetPullCursors(): void {
+  pullStore.update({ cursor: {} })
+}
+
 /** When the newest cleared history was cleared that this device has followed. */
 export function getClearSeen(userId: string): number {
   return clearsSeen.get(userId) ?? 0

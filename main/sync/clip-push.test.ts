@@ -155,10 +155,16 @@ it('sends what was found out later without the content, and never blanks a text'
 
   const large = a.copy('x'.repeat(900_000), { metadata: { caption: 'a long one' } })
   await a.on(() => a.push.patchItemMetadata(large))
-  expect(cloud.fields(`users/ann/clipboard/${large.id}`)).toMatchObject({
+  const path = `users/ann/clipboard/${large.id}`
+  expect(cloud.fields(path)).toMatchObject({
     content: '',
     metadata: { caption: 'a long one', storageSkipped: true },
   })
+  // The account was encrypted since, and there is no room for the whole clip in that form.
+  cloud.documents.set(path, { ...cloud.fields(path), content: 'sent while there was room' })
+  Object.assign(a.context.held, { key: Buffer.alloc(32, 7), keyId: 'k1' })
+  await a.on(() => a.push.patchItemMetadata(large))
+  expect(cloud.fields(path)).toMatchObject({ content: 'sent while there was room' })
 })
 
 it('writes nothing readable into an encrypted account', async () => {

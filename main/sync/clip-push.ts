@@ -17,6 +17,7 @@ import { clipFields, clipsOf, keyFor, sealClip } from './clip-documents.ts'
 import { createClipWrite } from './clip-write.ts'
 import { repairInflatedCloudTimestamps } from './cloud-timeline-repair.ts'
 import { SERVER_TIME, type CloudDocuments } from './cloud/cloud.ts'
+import { holdsClip } from './deleted-documents.ts'
 import { createReservations } from './reservations.ts'
 import { runningSync, type ClipPush, type SyncContext } from './sync-context.ts'
 import { isTransientNetworkError, StorageSkippedError } from './sync-errors.ts'
@@ -160,6 +161,10 @@ export function createClipPush(context: SyncContext): ClipPush {
   /** A clip too large for the account still brings its description there: it can be found, though not pasted. */
   async function writeDescription(documents: CloudDocuments, uid: string, clip: ClipboardItem): Promise<void> {
     const clipId = (await reservations.find(documents, uid, clip.hash)) ?? clip.id
+    const path = `${clipsOf(uid)}/${clipId}`
+    const document = await documents.read(path)
+    // What went up while there was room for it stays.
+    if (document && holdsClip(readClipDocument(document))) return
     const fields = clipFields(
       { ...clip, preview: '', title: '' },
       {
@@ -170,11 +175,7 @@ export function createClipPush(context: SyncContext): ClipPush {
       },
     )
     const { copyCount } = clip
-    await documents.merge(`${clipsOf(uid)}/${clipId}`, {
-      ...sealClip(context, uid, fields),
-      copyCount,
-      syncedAt: SERVER_TIME,
-    })
+    await documents.merge(path, { ...sealClip(context, uid, fields), copyCount, syncedAt: SERVER_TIME })
   }
 
   /** Writes what was found out about a clip. Returns whether the whole clip has to be written instead. */

@@ -1,5 +1,4 @@
-import { callBackend } from '../../core/backend-functions.ts'
-import { isBackendConfigured } from '../../core/configuration.ts'
+import { callBackend, isSignedIn } from '../../core/backend-functions.ts'
 
 export interface AiRequest {
   action: string
@@ -10,9 +9,9 @@ export interface AiRequest {
   instruction?: string
 }
 
-/** Asks the cloud's model and gives its answer. Fails with the cloud's own words. */
+/** Asks the cloud's model and gives its answer. Fails with the cloud's own words. Without an account nothing is sent. */
 export async function aiComplete(request: AiRequest): Promise<string> {
-  if (!isBackendConfigured) throw new Error('Firebase not initialized — sign in to use cloud AI.')
+  if (!(await isSignedIn())) throw new Error('Firebase not initialized — sign in to use cloud AI.')
   const reply = await callBackend<{ text?: unknown } | null>('aiComplete', request)
   return typeof reply?.text === 'string' ? reply.text : ''
 }

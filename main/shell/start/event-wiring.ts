@@ -136,7 +136,7 @@ function wireMonitor(services: CoreServices, pushes: CloudPushSchedule): void {
   })
 }
 
-/** The two queues that ask the cloud about clips, each only while the user wants it. */
+/** The two queues that ask the cloud about clips, each only while the user wants it and is signed in. */
 function wireAiQueues(
   { library, syncEngine, events, embeddingService }: CoreServices,
   pushes: CloudPushSchedule,
@@ -150,7 +150,8 @@ function wireAiQueues(
     const local = library.resolveImageContent(clip)
     return local.startsWith('data:image/') ? local : syncEngine.resolveFullResImage(clip)
   }
-  const mayCaption = () => getSettings().aiEnabled && getSettings().aiImageCaptions
+  const hasAi = () => getSettings().aiEnabled && syncEngine.getState().userId !== null
+  const mayCaption = () => hasAi() && getSettings().aiImageCaptions
   imageCaptioner.init({
     database: library,
     resolveImage,
@@ -158,7 +159,7 @@ function wireAiQueues(
     onUpdated,
     canRun: mayCaption,
   })
-  searchContextEnricher.init({ database: library, onUpdated, canRun: () => getSettings().aiEnabled })
+  searchContextEnricher.init({ database: library, onUpdated, canRun: hasAi })
 }
 
 /** Connects everything that capture, library and cloud report; returns the waiting cloud writes. */

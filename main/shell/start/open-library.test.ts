@@ -4,7 +4,8 @@ import { afterEach, expect, it, vi } from 'vitest'
 import { createMemoryDesktop } from '../../../platform/memory/memory-desktop.ts'
 import { libraryFolder, textClip } from '../../../test/library-fixture.ts'
 import { getSettings } from '../../core/settings-store.ts'
-import { keepHistoryWithoutSettings } from './open-library.ts'
+import { getPullCursor, setPullCursor } from '../../core/sync-progress.ts'
+import { keepHistoryWithoutSettings, openLibrary } from './open-library.ts'
 
 const DAY_MS = 86_400_000
 
@@ -28,3 +29,23 @@ it.each([
   const { historyRetentionDays: maxDays } = getSettings()
   expect(await library.enforceRetention({ maxDays, maxCount: 0 })).toHaveLength(erased)
 })
+
+it.each([
+  ['sound', 200, null],
+  ['damaged', null, 'not a library any more'],
+])(
+  'a %s library goes on with the account from where it was, or fetches all of it anew',
+  async (_name, cursor, bytes) => {
+    for (const method of ['error', 'log'] as const) vi.spyOn(console, method).mockReturnValue()
+    home = libraryFolder()
+    const before = home.open()
+    before.upsertItem(textClip('mine'))
+    const { path } = before
+    before.close()
+    setPullCursor('ann', 200)
+    if (bytes) writeFileSync(path, bytes.repeat(1000))
+    const library = await openLibrary(createMemoryDesktop(), path)
+    library!.close()
+    expect(getPullCursor('ann')).toBe(cursor)
+  },
+)

@@ -3,6 +3,7 @@ import { appFolders } from '../../../platform/folders.ts'
 import { track } from '../../core/analytics.ts'
 import { addCrashBreadcrumb, recordError } from '../../core/crash-reporting.ts'
 import { howSettingsWereFound, keepHistoryUntilChosen } from '../../core/settings-store.ts'
+import { forgetPullCursors } from '../../core/sync-progress.ts'
 import { ClipboardDatabase } from '../../library/clipboard-database.ts'
 import {
   type DatabaseHealthResult,
@@ -114,7 +115,10 @@ export async function openLibrary(
   // A check in the background that failed has reported it, restarted the program and left word.
   const earlier = readMarker(RESTORED_NOTICE)
   clearMarker(RESTORED_NOTICE)
-  if (restored || unrecoverable || earlier) {
+  const isRecovered = restored || unrecoverable || earlier !== ''
+  // Otherwise the account would send only what is new since the damage.
+  if (isRecovered || library.getStats().totalItems === 0) forgetPullCursors()
+  if (isRecovered) {
     const isFresh = unrecoverable || earlier === 'unrecoverable'
     const code = isFresh ? 'db_corrupt_unrecoverable' : 'db_restored_from_backup'
     if (!earlier) void track({ type: 'app_error', platform: process.platform, code })
