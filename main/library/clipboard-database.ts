@@ -138,6 +138,7 @@ export class ClipboardDatabase {
   readonly getQuickPasteItems = this.on(reads.getQuickPasteItems)
   readonly getItemsBefore = this.on(reads.getItemsBefore)
   readonly getItemsCreatedSince = this.on(reads.getItemsCreatedSince)
+  readonly getItemsUsedSince = this.on(reads.getItemsUsedSince)
   readonly getAllItems = this.on(reads.getAllItems)
   readonly newestHash = this.on(reads.newestHash)
   readonly refuseUnreadable = this.on(refuseUnreadable)

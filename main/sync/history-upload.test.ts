@@ -50,15 +50,18 @@ it('goes on where a lost connection stopped it', async () => {
 
 it('catches up with what was copied while sync was off, and leaves alone what other devices deleted', async () => {
   const a = device()
+  const old = a.library.upsertItem({ content: 'old', createdAt: 1000, updatedAt: 1000 })
   await a.enable()
   await a.copy('first')
   a.on(a.disable)
+  const { updatedAt: copiedAgainAt } = a.library.upsertItem({ content: 'old' })
   const missed = a.library.upsertItem({ content: 'copied meanwhile' })
   const gone = a.library.upsertItem({ content: 'erased elsewhere', metadata: { deviceId: 'phone' } })
   cloud.apply([{ kind: 'set', path: `users/ann/clip_hashes/${gone.hash}`, fields: { clipId: 'x', createdAt: 1 } }])
   await a.enable()
   await until(() => expect(inCloud().map(({ id }) => id)).toContain(missed.id))
-  expect(inCloud()).toHaveLength(2)
+  await until(() => expect(cloud.fields(`users/ann/clipboard/${old.id}`)!.contentEventAt).toBe(copiedAgainAt))
+  expect(inCloud()).toHaveLength(3)
 })
 
 it('stays offline until the cloud has answered, also with nothing to send', async () => {

@@ -1,4 +1,6 @@
 import type { ClipboardItem } from '../../packages/shared/clip.ts'
+import { readClipDocument } from '../../packages/shared/cloud-clip-document.ts'
+import { clipContentEventAt, clipShelfRecency } from '../../packages/shared/shelf-rules.ts'
 import { getDeviceId } from '../core/device-identity.ts'
 import { addPendingPush } from '../core/pending-operations.ts'
 import {
@@ -97,14 +99,21 @@ export function createHistoryUpload(context: SyncContext): HistoryUpload {
 
   /**
    * Whether the cloud lacks a clip: nobody has ever sent its content, or this device was about to and the write was
-   * refused. Another device's clip that is gone from the cloud was deleted there.
+   * refused. Another device's clip that is gone from the cloud was deleted there. It may also lack only the latest copy
+   * of an old clip, when the program was killed before that went up.
    */
   async function isMissingInCloud({ documents }: Cloud, userId: string, clip: ClipboardItem): Promise<boolean> {
     const reservation = await documents.read(`users/${userId}/clip_hashes/${clip.hash}`)
     if (!reservation) return true
     const { clipId } = reservation.fields
-    if (clip.metadata.deviceId !== getDeviceId() || typeof clipId !== 'string' || !clipId) return false
-    return !(await documents.read(`users/${userId}/clipboard/${clipId}`))
+    const copiedAt = clipShelfRecency(clip)
+    const isOwn = clip.metadata.deviceId === getDeviceId()
+    const wasCopiedAgain = copiedAt > clip.createdAt
+    if (typeof clipId !== 'string' || !clipId || !(isOwn || wasCopiedAgain)) return false
+    const document = await documents.read(`users/${userId}/clipboard/${clipId}`)
+    if (!document) return isOwn
+    const { deletedAt, createdAt, contentEventAt } = readClipDocument(document)
+    return wasCopiedAgain && deletedAt === null && copiedAt > clipContentEventAt(createdAt, contentEventAt)
   }
 
   /** Returns whether the clip went up. */
@@ -132,7 +141,7 @@ export function createHistoryUpload(context: SyncContext): HistoryUpload {
   async function uploadMissed(userId: string, since: number): Promise<number | undefined> {
     let uploaded = 0
     for (let place: PlaceInHistory = { at: Number.MAX_SAFE_INTEGER }; ;) {
-      const page = library.getItemsCreatedSince(since, place, PAGE)
+      const page = library.getItemsUsedSince(since, place, PAGE)
       for (const clip of page) {
         const running = runningSync(context)
         if (running?.userId !== userId) return undefined
@@ -140,7 +149,7 @@ export function createHistoryUpload(context: SyncContext): HistoryUpload {
       }
       const last = page.at(-1)
       if (!last) return uploaded
-      place = { at: last.createdAt, id: last.id }
+      place = { at: last.updatedAt, id: last.id }
     }
   }
 
@@ -163,7 +172,7 @@ export function createHistoryUpload(context: SyncContext): HistoryUpload {
       isOwed = false
       if (uploaded > 0) {
         callbacks().remoteRefresh()
-        console.log(`[sync] catch-up uploaded ${uploaded} local clip(s) created after ${new Date(since).toISOString()}`)
+        console.log(`[sync] catch-up uploaded ${uploaded} local clip(s) copied after ${new Date(since).toISOString()}`)
       }
       if (uploaded > 0 || published.get().status === 'offline') publishSynced()
     } catch (error) {

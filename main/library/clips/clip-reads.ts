@@ -46,16 +46,21 @@ const BEHIND = (column: 'updated_at' | 'created_at') =>
 export const getItemsBefore = (store: Store, { at, id = '' }: PlaceInHistory, limit: number) =>
   items(store, `${BEHIND('updated_at')} ORDER BY updated_at DESC, rowid DESC LIMIT ?`, at, id, limit)
 
+const behindSince =
+  (column: 'updated_at' | 'created_at') =>
+  (store: Store, after: number, { at, id = '' }: PlaceInHistory, limit: number) =>
+    items(
+      store,
+      `${BEHIND(column)} AND ${column} > ? ORDER BY ${column} DESC, rowid DESC LIMIT ?`,
+      at,
+      id,
+      after,
+      limit,
+    )
 /** The next clips behind a place that were made after a time, newest first. */
-export const getItemsCreatedSince = (store: Store, after: number, { at, id = '' }: PlaceInHistory, limit: number) =>
-  items(
-    store,
-    `${BEHIND('created_at')} AND created_at > ? ORDER BY created_at DESC, rowid DESC LIMIT ?`,
-    at,
-    id,
-    after,
-    limit,
-  )
+export const getItemsCreatedSince = behindSince('created_at')
+/** The same of those that were used after it, old ones included. */
+export const getItemsUsedSince = behindSince('updated_at')
 
 export const newestHash = (store: Store): string | undefined =>
   store.get<{ hash: string }>(
