@@ -31,7 +31,7 @@ const isTransient = (error: unknown): boolean => {
 const clearHistoryCloud = (syncEngine: SyncEngine): ClearHistoryCloud => ({
   isActive() {
     const { enabled, userId } = syncEngine.getState()
-    return enabled && Boolean(userId)
+    return Boolean(userId) && (enabled || getSettings().cloudSyncEnabled)
   },
   listClips: () => syncEngine.listClearableClips(),
   tombstone: (ids, at) => syncEngine.tombstoneClips(ids, at),

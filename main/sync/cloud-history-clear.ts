@@ -6,10 +6,12 @@ import {
   setPendingHistoryClear,
   setPendingHistoryClearCursor,
 } from '../core/pending-operations.ts'
+import { getSettings } from '../core/settings-store.ts'
 import { setClearSeen } from '../core/sync-progress.ts'
 import { writeWhatIsAllowed } from './allowed-writes.ts'
 import type { ClearableClip } from './clear-history.ts'
 import { clipsOf } from './clip-documents.ts'
+import { unreachable } from './cloud/cloud-failures.ts'
 import { SERVER_TIME, type CloudDocuments, type CloudWrite } from './cloud/cloud.ts'
 import { runningSync, type CloudHistoryClear, type SyncContext } from './sync-context.ts'
 import { shownText, withSyncTimeout } from './sync-errors.ts'
@@ -33,8 +35,10 @@ export function createCloudHistoryClear(context: SyncContext): CloudHistoryClear
 
   function running() {
     const running = runningSync(context)
-    if (!running) throw new Error('Sign in and turn on Cloud sync first.')
-    return { userId: running.userId, documents: running.cloud.documents }
+    if (running) return { userId: running.userId, documents: running.cloud.documents }
+    // Without a network, or while its key is locked, sync has not started yet: what is cleared now is cleared there later.
+    if (session.user && getSettings().cloudSyncEnabled) throw unreachable()
+    throw new Error('Sign in and turn on Cloud sync first.')
   }
 
   async function listClips(documents: CloudDocuments, userId: string, label: string): Promise<ClearableClip[]> {

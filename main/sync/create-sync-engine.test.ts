@@ -65,6 +65,20 @@ it('sends at the next start what a killed program had not sent', async () => {
   await until(() => expect(b!.texts()).toEqual(['just before the power cut']))
 })
 
+it('clears the history of the other devices later when sync has not started yet', async () => {
+  const [a, b] = await start(2)
+  await a!.copy('private')
+  await until(() => expect(b!.texts()).toEqual(['private']))
+  // As after a start without a network.
+  a!.on(() => a!.syncEngine.disable())
+  const { token, localOnly } = await a!.ask('clipboard:clearHistoryPreview')
+  expect(localOnly).toBe(false)
+  expect(await a!.ask('clipboard:clear', token)).toEqual({ ok: true, moved: 1, scope: 'pending' })
+  await b!.copy('since then')
+  await a!.on(() => a!.syncEngine.enable())
+  await until(() => expect([a!.texts(), b!.texts()]).toEqual([['since then'], ['since then']]))
+})
+
 it('shares an encrypted account, of which the cloud can read nothing', async () => {
   const [a, b] = await start(2, { isEncrypted: true })
   expect([a!.state().e2ee, b!.state().e2ee]).toEqual(['unlocked', 'unlocked'])
