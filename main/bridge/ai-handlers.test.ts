@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { E2EE_RECOVERY_CLIP } from '../../packages/shared/recovery-clip.ts'
 import { updateSettings } from '../core/settings-store.ts'
 import { aiComplete } from '../library/ai/ai-complete.ts'
 import { PIXEL, textClip } from '../../test/library-fixture.ts'
@@ -21,10 +22,12 @@ const addPicture = () =>
 
 it('asks the cloud nothing that the settings or the clip do not allow', async () => {
   const [text, picture] = [core.library.upsertItem(textClip('hello')).id, addPicture()]
+  const code = core.library.upsertItem({ ...E2EE_RECOVERY_CLIP, content: 'ABCD-EFGH-JKMN-PQRS-TVWX' }).id
   const refusals = [
     await core.ask('ai:action', 'ocr', text),
     await core.ask('ai:action', 'translate', picture),
     await core.ask('ai:action', 'fix', 'gone'),
+    await core.ask('ai:action', 'summarize', code),
     await core.ask('ai:ask', ' '),
     await core.ask('ai:captionAll'),
   ]
@@ -34,6 +37,7 @@ it('asks the cloud nothing that the settings or the clip do not allow', async ()
     'OCR only works on image clips.',
     'That action only works on text. Use Summarize or OCR for images.',
     'Item not found',
+    'Your recovery code never leaves this device.',
     'Empty prompt',
     'Enable AI image captions in Settings first.',
     'AI is disabled in Settings',

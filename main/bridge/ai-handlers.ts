@@ -1,4 +1,5 @@
 import type { ClipboardItem } from '../../packages/shared/clip.ts'
+import { isRecoveryCodeClip, RECOVERY_CODE_STAYS } from '../../packages/shared/recovery-clip.ts'
 import type { IpcResult, LastAiError } from '../../packages/shared/vellumate-api.ts'
 import { track } from '../core/analytics.ts'
 import { getSettings } from '../core/settings-store.ts'
@@ -71,6 +72,7 @@ export function aiHandlers(services: AiServices) {
       if (!getSettings().aiEnabled) return refused('AI is disabled in Settings')
       const clip = library.getItem(itemId)
       if (!clip) return refused('Item not found')
+      if (isRecoveryCodeClip(clip.metadata)) return refused(RECOVERY_CODE_STAYS)
       void track({ type: 'ai_action', platform: process.platform, action: action.slice(0, 48) })
       if (clip.type === 'image') return actOnPicture(clip, action, instruction)
       if (action === 'ocr') return refused('OCR only works on image clips.')

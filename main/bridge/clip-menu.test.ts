@@ -2,6 +2,7 @@ import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type { ItemMetadata } from '../../packages/shared/clip.ts'
+import { E2EE_RECOVERY_CLIP, RECOVERY_CLIP_ID } from '../../packages/shared/recovery-clip.ts'
 import { updateSettings } from '../core/settings-store.ts'
 import { PIXEL, textClip } from '../../test/library-fixture.ts'
 import { startCore, type TestCore } from '../../test/handler-fixture.ts'
@@ -9,10 +10,14 @@ import { startCore, type TestCore } from '../../test/handler-fixture.ts'
 const backend = vi.hoisted(() => ({ isBackendConfigured: true }))
 vi.mock('../core/configuration.ts', async (original) => {
   const configuration = await original<object>()
-  return Object.defineProperty({ ...configuration }, 'isBackendConfigured', {
-    get: () => backend.isBackendConfigured,
-    enumerable: true,
-  })
+  return Object.defineProperty(
+    { ...configuration, SHARE_LINK_BASE_URL: 'https://example.com/s/' },
+    'isBackendConfigured',
+    {
+      get: () => backend.isBackendConfigured,
+      enumerable: true,
+    },
+  )
 })
 
 let core: TestCore
@@ -63,6 +68,14 @@ it('offers what fits the clip, and tells the page that asked what was picked', a
   const cloudOnly = ['AI', 'Copy share link']
   expect((await open(id)).flat().filter((label) => cloudOnly.includes(label))).toEqual([])
   backend.isBackendConfigured = true
+})
+
+it('offers no way out for the recovery code', async () => {
+  const clip = { ...E2EE_RECOVERY_CLIP, id: RECOVERY_CLIP_ID, content: 'ABCD-EFGH-JKMN-PQRS-TVWX' }
+  const menu = await open(core.library.upsertItem(clip).id)
+  expect(menu.flat()).toContain('Copy')
+  expect(menu.flat()).not.toEqual(expect.arrayContaining(['AI']))
+  expect(menu.flat()).not.toEqual(expect.arrayContaining(['Copy share link']))
 })
 
 it('acts on the selection when the clip is part of it', async () => {

@@ -6,13 +6,14 @@ import { isSharedClipItem, memberOfGhost } from '../../packages/shared/cloud-cli
 import { isPreviewableMediaClip } from '../../packages/shared/clip-media.ts'
 import { safeExternalUrl } from '../../packages/shared/external-urls.ts'
 import { mapsSearchUrl } from '../../packages/shared/maps-links.ts'
+import { isRecoveryCodeClip } from '../../packages/shared/recovery-clip.ts'
 import { SYSTEM_COLLECTIONS, type Collection } from '../../packages/shared/search-filters.ts'
 import type { ClipMenuAction, ClipMenuActionName } from '../../packages/shared/vellumate-api.ts'
 import { domainFromSourceUrl } from '../../packages/shared/website-rules.ts'
 import type { MenuAction, MenuTemplate, Submenu } from '../../platform/menus.ts'
 import type { DesktopWindow } from '../../platform/windows.ts'
 import { writeToClipboard } from '../capture/clipboard/write-clipboard.ts'
-import { isBackendConfigured } from '../core/configuration.ts'
+import { isBackendConfigured, SHARE_LINK_BASE_URL } from '../core/configuration.ts'
 import { getSettings } from '../core/settings-store.ts'
 import type { CoreServices } from '../services/core-services.ts'
 import type { RequestHandlers } from './bridge-transport.ts'
@@ -74,7 +75,7 @@ function contentPart(clip: ClipboardItem, choose: Choose): Entry[] {
         ],
       },
     )
-  if (isBackendConfigured && (isText || clip.type === 'image'))
+  if (isBackendConfigured && !isRecoveryCodeClip(clip.metadata) && (isText || clip.type === 'image'))
     entries.push({
       label: 'AI',
       submenu: labelled(isText ? TEXT_AI_ACTIONS : IMAGE_AI_ACTIONS, (action) => choose('ai', action)),
@@ -196,8 +197,9 @@ export function createClipMenu(
     if (isSingle) {
       if (isPreviewableMediaClip(clip)) single.push({ label: 'Preview', pick: choose('preview') })
       if (!isOwn) single.push({ label: 'Keep in my history', pick: choose('keep') })
-      if (isOwn && sharing.isEnabled()) single.push({ label: 'Share…', pick: choose('share') })
-      if (isOwn && isBackendConfigured) single.push(shareLinkEntry(choose))
+      const mayLeave = isOwn && !isRecoveryCodeClip(clip.metadata)
+      if (mayLeave && sharing.isEnabled()) single.push({ label: 'Share…', pick: choose('share') })
+      if (mayLeave && isBackendConfigured && SHARE_LINK_BASE_URL) single.push(shareLinkEntry(choose))
       single.push(...contentPart(clip, choose))
     }
     const collect: Entry = {

@@ -1,6 +1,7 @@
 import { afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
 import { DEVICE_REQUEST_PROTOCOL } from '../../packages/shared/device-linking.ts'
 import { approvalAt, compareCodes, encryptedAccount } from '../../test/encrypted-device.ts'
+import { putClip } from '../../test/syncing-device.ts'
 import { until } from '../../test/until.ts'
 import type { CloudFields } from '../sync/cloud/cloud.ts'
 import { computeKeyCheck, randomSyncKey } from './envelopes.ts'
@@ -113,6 +114,21 @@ describe('a cloud that changes the account’s key document', () => {
     // What the key opens bears the new label, too.
     expect(account.cloud.in('users/ann/clipboard').map(({ fields }) => fields.e2eeKeyId)).toEqual([keyId])
   })
+})
+
+it('cannot make the recovery code an ordinary clip, not even of an account without encryption', async () => {
+  const { device, recoveryCode } = await account.first()
+  const { hash } = await device.copy(recoveryCode)
+  const metadata = { vellumateRecoveryCode: false }
+  putClip(account.cloud, 'x', { hash, metadata, content: 'x', updatedAt: Date.now() })
+  await device.copy('wonder')
+  await until(() => expect(device.heard('remoteItem').length + device.heard('remoteRefresh').length).toBeGreaterThan(0))
+  await device.encryption.disableE2ee()
+  await device.becomes('off', { enabled: true })
+  await device.copy(recoveryCode)
+  await until(() => expect(account.held()).toContain('wonder'))
+  await pause(100)
+  expect(account.held()).not.toContain(recoveryCode)
 })
 
 describe('a cloud that plays with devices that ask for the key', () => {

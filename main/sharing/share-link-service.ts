@@ -4,7 +4,7 @@ import { looksSensitive } from '../../packages/shared/sensitive-content.ts'
 import { formatShareLinkExpiry } from '../../packages/shared/share-links.ts'
 import type { ShareLink, ShareLinkIpcResult } from '../../packages/shared/sync-records.ts'
 import { toPlainText } from '../capture/clipboard/html-text.ts'
-import { isRecoveryCodeClip } from '../../packages/shared/recovery-clip.ts'
+import { isRecoveryCodeClip, RECOVERY_CODE_STAYS } from '../../packages/shared/recovery-clip.ts'
 import type { ClipboardDatabase } from '../library/clipboard-database.ts'
 import type { SyncEngine } from '../sync/sync-engine.ts'
 import { mimeForFilename } from './file-types.ts'
@@ -154,7 +154,7 @@ export async function createShareLinkForClip(
   if (!deps.syncEngine.getFirestoreContext()) return failed('signin', SIGN_IN)
   const clip = deps.library.getItem(id)
   if (!clip) return failed('error', 'Clip not found.')
-  if (isRecoveryCodeClip(clip.metadata)) return failed('unsupported', 'Your recovery code never leaves this device.')
+  if (isRecoveryCodeClip(clip.metadata)) return failed('unsupported', RECOVERY_CODE_STAYS)
   if (shareLinkClipLooksSensitive(clip) && !(await deps.confirmSensitive())) return failed('cancelled', 'Cancelled.')
   deps.onEncrypting?.()
   try {

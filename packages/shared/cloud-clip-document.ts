@@ -96,8 +96,11 @@ export function readClipDocument(
 export const isWholeClip = ({ hash, createdAt }: Pick<CloudClipboardDocument, 'hash' | 'createdAt'>): boolean =>
   hash !== '' && createdAt > 0
 
-/** Metadata that means something on the device that wrote it, and nowhere else: its paths and its kept copies. */
-const LOCAL_METADATA: ReadonlySet<string> = new Set(['paths', 'localAssets', 'imagePath'])
+/**
+ * Metadata that means something on the device that wrote it, and nowhere else: its paths and its kept copies. Nor may the
+ * cloud say which clip is the recovery code, since that keeps it from being sent there.
+ */
+const LOCAL_METADATA: ReadonlySet<string> = new Set(['paths', 'localAssets', 'imagePath', 'vellumateRecoveryCode'])
 
 /** What of a clip's metadata leaves the device. */
 export const withoutLocalMetadata = (metadata: ItemMetadata): ItemMetadata =>

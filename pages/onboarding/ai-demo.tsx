@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react'
 import type { ClipboardListItem } from '../../packages/shared/clip.ts'
+import { isRecoveryCodeClip } from '../../packages/shared/recovery-clip.ts'
 import { core } from '../bridge/vellumate.ts'
 import { Button } from '../ui/button.tsx'
 import { SparklesIcon } from '../ui/icons.tsx'
@@ -57,7 +58,7 @@ export function AiDemo({ landed, pain }: AiDemoProps) {
     core()
       .clipboard.search({ query: '' }, 1, 0)
       .then(
-        ([first]) => setNewest(first ?? null),
+        ([first]) => setNewest(first && !isRecoveryCodeClip(first.metadata) ? first : null),
         () => {},
       )
   }, [hasClip])
