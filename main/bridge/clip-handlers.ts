@@ -44,7 +44,11 @@ export function clipHandlers(services: CoreServices) {
       if (clip) void syncEngine.patchItemMetadata(clip, { force: true })
       return changed(clip)
     },
-    'clipboard:duplicate': (_asking, id) => changed(library.duplicateItem(id)),
+    'clipboard:duplicate': (_asking, id) => {
+      const copy = library.duplicateItem(id)
+      if (copy) void syncEngine.pushItem(copy)
+      return changed(copy)
+    },
 
     'clipboard:paste': (_asking, id) => pasteHandlers.handleClipboardPaste(id),
     'clipboard:pastePlain': (_asking, id) => pasteHandlers.handleClipboardPastePlain(id),

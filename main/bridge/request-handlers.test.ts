@@ -40,7 +40,9 @@ it.each([
 it('flips marks, copies and formats clips, and does nothing for one that is gone', async () => {
   const id = add('one')
   expect(await core.ask('clipboard:togglePin', id)).toMatchObject({ id, isPinned: true })
+  const pushed = vi.spyOn(core.syncEngine, 'pushItem')
   expect(await core.ask('clipboard:duplicate', id)).toMatchObject({ title: 'one (copy)', isPinned: false })
+  expect(pushed).toHaveBeenCalledWith(expect.objectContaining({ title: 'one (copy)' }))
   expect(await core.ask('clipboard:duplicate', 'gone')).toBeNull()
   const { id: html } = core.library.upsertItem({ ...textClip('<p>Hi <b>you</b></p>'), type: 'html' })
   expect(await core.ask('clipboard:format', html, 'plain')).toEqual({ ok: true, text: 'Hi you' })

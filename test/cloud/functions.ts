@@ -15,6 +15,11 @@ export function backendFunctions(objects: Objects, origin: string): Record<strin
   }
   return {
     trackEvent: () => null,
+    getMyAffiliate: () => null,
+    aiComplete(_, account) {
+      signedIn(account)
+      throw new Refusal('UNIMPLEMENTED', 'The cloud for trying out has no AI.')
+    },
     getLaunchMode: () => ({ waitlistMode: false, mobileWaitlistMode: false, affiliatesEnabled: false }),
     createFeedbackPost: () => ({ id: 'post-1' }),
     submitFeedbackCapture: () => ({ id: 'report-1' }),
