@@ -42,9 +42,10 @@ it('takes the history out and in again, and the shelf sees it', async () => {
   core.desktop.dialogs.answers.push(at('out.json'))
   expect(await core.ask('data:import')).toBe(2)
   expect(core.library.countActiveItems()).toBe(2)
-  expect(core.told.slice(-2)).toEqual([
+  expect(core.told.slice(-3)).toEqual([
     ['all', 'clipboard:refresh'],
     ['all', 'collections:updated'],
+    ['all', 'snippets:updated'],
   ])
 
   writeFileSync(at('broken.json'), text.subarray(0, -40))

@@ -15,9 +15,13 @@ const SQLITE_FILES = [{ name: 'SQLite', extensions: ['db'] }]
 
 const libraryPath = () => getSettings().databasePath || join(appFolders().data, 'vellumate.db')
 
-type DataServices = Pick<CoreServices, 'desktop' | 'library' | 'monitor' | 'events' | 'tray' | 'embeddingService'>
+type DataServices = Pick<
+  CoreServices,
+  'desktop' | 'library' | 'monitor' | 'events' | 'tray' | 'embeddingService' | 'expansion'
+>
 
-export function dataHandlers({ desktop, library, monitor, events, tray, embeddingService }: DataServices) {
+export function dataHandlers(services: DataServices) {
+  const { desktop, library, monitor, events, tray, embeddingService, expansion } = services
   const { app, dialogs } = desktop
 
   /** The program starts anew with the library that is there now. */
@@ -51,6 +55,8 @@ export function dataHandlers({ desktop, library, monitor, events, tray, embeddin
       }
       events.toEveryWindow('clipboard:refresh')
       events.toEveryWindow('collections:updated')
+      events.toEveryWindow('snippets:updated')
+      expansion.syncTextExpansion()
       tray.refreshTrayMenu()
       embeddingService.scheduleIndex()
       return read

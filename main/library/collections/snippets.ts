@@ -103,6 +103,12 @@ export function upsertSnippet(store: Store, snippet: Snippet): Snippet | null {
   }
 }
 
+/** Does nothing when a snippet has its id or trigger. */
+export function insertSnippet(store: Store, snippet: Snippet): void {
+  const isThere = snippetRows(store).some(({ id, trigger }) => id === snippet.id || trigger === snippet.trigger)
+  if (!isThere) write(store, snippet)
+}
+
 /** By its trigger, in any letter case. */
 export function findSnippet(store: Store, query: string): Snippet | null {
   const wanted = query.trim()

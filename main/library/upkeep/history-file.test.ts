@@ -20,14 +20,22 @@ test('a history moves into another library whole', async () => {
   library.upsertItem(textClip('deleted', { id: 'deleted' }))
   library.softDeleteItem('deleted')
   library.createSmartCollection('Mine', { types: ['code'] })
+  const trip = library.createCollection('Trip')
+  library.addToCollection(trip.id, 'note')
+  library.createSnippet({ trigger: ';bye', body: 'Kind regards' })
   const file = JSON.parse(JSON.stringify(library.exportData())) as ExportData
-  expect(file).toMatchObject({ version: 1, collections: [{ name: 'Mine', rules: { types: ['code'] } }] })
+  expect(file).toMatchObject({
+    version: 1,
+    collections: [{ name: 'Mine', rules: { types: ['code'] } }, { name: 'Trip' }],
+  })
   expect(file.items.map(({ id }) => id).toSorted()).toEqual(['note', 'secret', 'shot'])
 
   const other = folder.open(`${folder.folder}/other.db`)
   expect([other.importData(file), other.importData(file)]).toEqual([3, 3])
-  expect(other.getStats()).toEqual({ totalItems: 3, totalCollections: 1 })
+  expect(other.getStats()).toEqual({ totalItems: 3, totalCollections: 2 })
   expect(other.getItem('note')).toEqual(library.getItem('note'))
+  expect(other.getItem('note')!.collectionIds).toEqual([trip.id])
+  expect(other.listSnippets()).toEqual(library.listSnippets())
   expect(other.getItem('secret')).toMatchObject({ title: 'hunter2' })
   expect(other.getItem('shot')!.content).toBe(PIXEL)
   expect(other.getItem('shot')!.metadata).not.toHaveProperty('imagePath')

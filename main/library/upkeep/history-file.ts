@@ -1,8 +1,10 @@
 import { CLIP_TYPES, type ClipboardItem, type ClipType } from '../../../packages/shared/clip.ts'
-import type { Collection } from '../../../packages/shared/search-filters.ts'
+import type { Collection, Snippet } from '../../../packages/shared/search-filters.ts'
 import { getItem, isLive } from '../clips/clip-reads.ts'
 import { insertClip, updateClip } from '../store/clip-table.ts'
 import { getCollections, insertCollection } from '../collections/collections.ts'
+import { addToCollection } from '../collections/memberships.ts'
+import { insertSnippet, listSnippets } from '../collections/snippets.ts'
 import { isTime, recordOf, textOf, withoutWrongTimes } from '../../../packages/shared/metadata-values.ts'
 import { isSmartRule } from '../../../packages/shared/smart-rules.ts'
 import { hasLiveCopy, isTrashed } from '../deletion/recently-deleted.ts'
@@ -17,6 +19,8 @@ const MOST_ITEMS = 100_000
 export interface ExportData {
   version: number
   exportedAt: number
+  /** Files of older versions have none. */
+  snippets?: Snippet[]
   items: ClipboardItem[]
   collections: Collection[]
 }
@@ -27,6 +31,7 @@ export type HistoryToWrite = Omit<ExportData, 'items'> & { items: Iterable<Clipb
 export const historyToWrite = (store: Store, now = Date.now()): HistoryToWrite => ({
   version: VERSION,
   exportedAt: now,
+  snippets: listSnippets(store),
   items: exportedClips(store),
   collections: getCollections(store).filter(({ isSystem }) => !isSystem),
 })
@@ -80,13 +85,30 @@ function readCollection(value: unknown): Collection | null {
   return fits ? (value as Collection) : null
 }
 
+function readSnippet(value: unknown): Snippet | null {
+  const snippet = recordOf(value)
+  const fits =
+    isPlainName(snippet.id) &&
+    isText(snippet.trigger) &&
+    snippet.trigger.trim() !== '' &&
+    isText(snippet.body) &&
+    isTextOrNone(snippet.name) &&
+    isTime(snippet.createdAt) &&
+    isTime(snippet.updatedAt)
+  return fits ? (value as Snippet) : null
+}
+
 /** Adds what an export holds and the library does not; returns how many clips were read. */
 export function importData(store: Store, data: ExportData): number {
-  const { items, collections } = recordOf(data)
-  if (!Array.isArray(items) || !Array.isArray(collections)) throw new Error(NO_EXPORT)
+  const { items, collections, snippets = [] } = recordOf(data)
+  if (!Array.isArray(items) || !Array.isArray(collections) || !Array.isArray(snippets)) throw new Error(NO_EXPORT)
   return store.transaction(() => {
+    const added: AddedClip[] = []
     for (const collection of collections) importCollection(store, collection)
-    return items.filter((item) => importClip(store, item)).length
+    for (const snippet of snippets) importSnippet(store, snippet)
+    const count = items.filter((item) => importClip(store, item, added)).length
+    fillCollections(store, added)
+    return count
   })
 }
 
@@ -106,16 +128,29 @@ export async function importHistory(store: Store, read: () => AsyncIterable<Hist
   for await (const entries of read()) for (const { list } of entries) lists.add(list)
   if (!lists.has('items') || !lists.has('collections')) throw new Error(NO_EXPORT)
   let count = 0
+  const added: AddedClip[] = []
   for await (const entries of read())
     store.transaction(() => {
       for (const { list, entry } of entries)
-        if (list === 'items' && importClip(store, entry)) count++
+        if (list === 'items' && importClip(store, entry, added)) count++
         else if (list === 'collections') importCollection(store, entry)
+        else if (list === 'snippets') importSnippet(store, entry)
     })
+  store.transaction(() => fillCollections(store, added))
   return count
 }
 
-function importClip(store: Store, value: unknown): boolean {
+/** A clip that the library did not have, and the collections that it was in. */
+type AddedClip = Pick<ClipboardItem, 'id' | 'collectionIds'>
+
+/** The collections stand behind the clips in a file, so their members wait for them. */
+function fillCollections(store: Store, added: readonly AddedClip[]): void {
+  const manual = new Set(getCollections(store).flatMap(({ id, kind }) => (kind === 'manual' ? [id] : [])))
+  for (const { id, collectionIds } of added.toReversed())
+    for (const collection of collectionIds) if (manual.has(collection)) addToCollection(store, collection, id)
+}
+
+function importClip(store: Store, value: unknown, added: AddedClip[]): boolean {
   const clip = readClip(value)
   if (!clip) return false
   // A path from elsewhere is never followed: the picture comes inline and gets a file of its own later.
@@ -138,6 +173,8 @@ function importClip(store: Store, value: unknown): boolean {
     },
     { ignore: true },
   )
+  if (isNew && Array.isArray(clip.collectionIds) && clip.collectionIds.length > 0)
+    added.push({ id: clip.id, collectionIds: clip.collectionIds })
   // After a cleared history, the import is what brings it back.
   if (!isNew && isTrashed(store, clip.id) && !hasLiveCopy(store, clip.id))
     updateClip(store, clip.id, { deleted_at: null })
@@ -149,4 +186,9 @@ function importCollection(store: Store, value: unknown): void {
   if (!collection) return
   const { kind = 'manual', rules = null } = collection
   insertCollection(store, { ...collection, isSystem: false, kind, rules, enabled: true })
+}
+
+function importSnippet(store: Store, value: unknown): void {
+  const snippet = readSnippet(value)
+  if (snippet) insertSnippet(store, snippet)
 }
