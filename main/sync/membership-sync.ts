@@ -1,5 +1,6 @@
 import { clipType } from '../../packages/shared/cloud-clips.ts'
 import { applyMembershipTransferProgress, membershipDisplayFields } from '../../packages/shared/cloud-transfers.ts'
+import { RECOVERY_CLIP_ID } from '../../packages/shared/recovery-clip.ts'
 import type { CollectionMembership } from '../../packages/shared/search-filters.ts'
 import { getDeviceId, getDeviceName } from '../core/device-identity.ts'
 import { textOf } from '../../packages/shared/metadata-values.ts'
@@ -60,7 +61,12 @@ export function createMembershipSync(context: SyncContext): MembershipSync {
   const records = createSharedRecords<CollectionMembership>(context, {
     name: 'collection_memberships',
     serverTime: 'syncedAt',
-    all: () => new Map(library.getManualMemberships().map((one) => [idOf(one.collectionId, one.hash), one])),
+    all() {
+      // Its clip never arrives there: the others would wait for it in vain.
+      const recoveryCode = library.getHashForId(RECOVERY_CLIP_ID)
+      const memberships = library.getManualMemberships().filter(({ hash }) => hash !== recoveryCode)
+      return new Map(memberships.map((one) => [idOf(one.collectionId, one.hash), one]))
+    },
     ownSince: ({ collectionId }, userId) => (library.isOfFormerAccount(collectionId, userId) ? null : Date.now()),
     toFields,
     read,
