@@ -42,6 +42,8 @@ it('shows what others share, whatever they wrote, and takes each clip out where 
   await write(`${own}/inbox/b`, { content: 'javascript:alert(1)', type: 'url', sharedAt: 2, collectionId: 'sc-1' })
   await write(`${own}/inbox/c`, { content: '<p onclick="x()">Hi<script>x()</script></p>', type: 'html', sharedAt: 1 })
   await write(`${own}/inbox/blank`, { content: '  ', title: ['no', 'text'] })
+  const { id } = library.upsertItem(textClip('mine'))
+  await write(`${own}/inbox/same-id`, { id, content: 'Not yours', sharedAt: 4 })
   await write(`${own}/share_people/p`, { uid: 'u', email: 'ben@example.com', lastSharedAt: 'yesterday' })
   await write(`${own}/shared_memberships/sc-1`, { name: '', memberCount: 0 })
   await write('shared_collections/sc-1/items/d', { id: '', content: 'Menu', sharedAt: 9 })

@@ -28,7 +28,7 @@ interface Album {
 
 interface ShareSyncDeps {
   syncEngine: Pick<SyncEngine, 'getFirestoreContext' | 'getState'>
-  library: Pick<ClipboardDatabase, 'resolveImageContent'>
+  library: Pick<ClipboardDatabase, 'resolveImageContent' | 'getHashForId'>
 }
 
 const present = <Value>(value: Value | null): value is Value => value !== null
@@ -51,6 +51,14 @@ export function createShareSync({ syncEngine, library }: ShareSyncDeps) {
 
   const isEnabled = () => isPeopleShareEnabled(syncEngine.getState().isAdmin)
 
+  /** Senders choose the ids. One that bears the id of an own clip is left out: deleting either would meet the other. */
+  const readClips = (documents: readonly CloudDocument[], album?: string): SharedClip[] =>
+    documents
+      .map((document) => asClip(document, album))
+      .filter(present)
+      .filter(({ id }) => library.getHashForId(id) === null)
+      .sort(newestFirst)
+
   function watch(collection: string, what: string, changed: (documents: CloudDocument[]) => void): Unsubscribe {
     const { cloud } = syncEngine.getFirestoreContext()!
     return cloud.documents.watchQuery(
@@ -67,10 +75,7 @@ export function createShareSync({ syncEngine, library }: ShareSyncDeps) {
     const album: Album = { clips: [], members: [], stop: [] }
     album.stop = [
       watch(`shared_collections/${id}/items`, 'album items', (documents) => {
-        album.clips = documents
-          .map((document) => asClip(document, id))
-          .filter(present)
-          .sort(newestFirst)
+        album.clips = readClips(documents, id)
       }),
       watch(`shared_collections/${id}/members`, 'album members', (documents) => {
         album.members = documents.map(asMember).sort((a, b) => (a.addedAt ?? 0) - (b.addedAt ?? 0))
@@ -113,10 +118,7 @@ export function createShareSync({ syncEngine, library }: ShareSyncDeps) {
     const own = `users/${userId}`
     stopAccount = [
       watch(`${own}/inbox`, 'inbox', (documents) => {
-        inbox = documents
-          .map((document) => asClip(document))
-          .filter(present)
-          .sort(newestFirst)
+        inbox = readClips(documents)
       }),
       watch(`${own}/share_people`, 'people', (documents) => {
         people = documents
