@@ -27,6 +27,7 @@ test('signs in once however often it is pressed, says why it failed, and is sile
   let fail = () => {}
   const { page, core, push, button, close } = await openShelf({
     answers: {
+      'sync:signIn': () => ACCOUNT,
       'sync:getGoogleTokens': () =>
         new Promise((_resolve, reject) => {
           fail = () => reject(new Error(failures.shift()))
@@ -52,8 +53,12 @@ test('signs in once however often it is pressed, says why it failed, and is sile
   expect(await page.getByPlaceholder('Email').inputValue()).toBe('ann@example.com')
   expect(core.callsOf('clipboard:paste')).toEqual([])
 
+  await page.getByPlaceholder('Password').fill('secret')
+  await page.getByRole('button', { name: 'Sign in', exact: true }).last().click()
   await push('sync:state', ACCOUNT)
   await page.getByText('Synced', { exact: true }).waitFor()
+  await push('sync:state', SIGNED_OUT_STATE)
+  expect(await page.getByPlaceholder('Password').inputValue()).toBe('')
   await close()
 })
 

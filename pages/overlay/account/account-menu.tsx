@@ -60,7 +60,15 @@ function useSignIn() {
   }
   const fields = { mode, setMode, email, setEmail, password, setPassword }
   const withGoogle = () => run('google', signInWithGoogle, 'Sign in failed')
-  const withEmail = () => run('email', () => signInWithEmail(mode, email, password), 'Authentication failed')
+  const withEmail = () =>
+    run(
+      'email',
+      async () => {
+        await signInWithEmail(mode, email, password)
+        setPassword('') // Or it would stand here for whoever comes after "Sign out".
+      },
+      'Authentication failed',
+    )
   return { ...fields, step, goTo, error, running, hasTried, withGoogle, withEmail }
 }
 
