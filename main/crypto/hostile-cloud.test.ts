@@ -123,7 +123,7 @@ it('cannot make the recovery code an ordinary clip, not even of an account witho
   putClip(account.cloud, 'x', { hash, metadata, content: 'x', updatedAt: Date.now() })
   const trip = device.library.createCollection('Trip')
   device.library.addToCollection(trip.id, 'vellumate-e2ee-recovery-code')
-  await device.on(() => device.context.memberships.pushMembership(trip.id, hash))
+  await device.on(() => device.context.memberships.pushMembership(trip.id, hash, 0))
   expect(account.cloud.in('users/ann/collection_memberships')).toEqual([])
   await device.copy('wonder')
   await until(() => expect(device.heard('remoteItem').length + device.heard('remoteRefresh').length).toBeGreaterThan(0))
