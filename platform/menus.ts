@@ -29,6 +29,8 @@ export interface Menus extends EventSource<{ 'tray-double-click': [] }> {
   setTrayTitle(text: string): Promise<void>
   setTrayMenu(template: MenuTemplate): Promise<void>
   destroyTray(): Promise<void>
+  /** False where the desktop has no place for the icon. */
+  hasTray(): Promise<boolean>
   /**
    * Shows a menu at the pointer, or at a place in the window for who asked with the keyboard; resolves when it is shown,
    * not when it closes.

@@ -46,6 +46,7 @@ export function appHandlers({ desktop, clipboard, expansion, pasteAutomation }: 
       await dialogs.reveal(path)
       return true
     },
+    'app:hasTray': () => desktop.menus.hasTray(),
     'app:getPath': (_asking, name) => folderPath(name),
 
     'feedback:create': (_asking, input) => backend.createFeedback(input),

@@ -198,6 +198,7 @@ export const BRIDGE_MEMBERS = {
   },
   app: {
     getPath: ask('app:getPath'),
+    hasTray: ask('app:hasTray'),
     onNavigate: hear('app:navigate'),
     onRunPreview: hear('app:runPreview'),
   },

@@ -369,6 +369,8 @@ export interface BridgeNamespaces {
   onboarding: { save: Ask<[answers: Record<string, unknown>], { ok: true }> }
   app: {
     getPath: Ask<[name: string], string>
+    /** False where the desktop has no place for a tray icon. */
+    hasTray: Ask<[], boolean>
     onNavigate: Subscribe<string>
     onRunPreview: Subscribe<PreviewRequest>
   }

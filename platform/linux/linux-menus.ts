@@ -35,6 +35,10 @@ export class LinuxMenus extends Emitter<{ 'tray-double-click': [] }> implements 
     })
   }
 
+  hasTray(): Promise<boolean> {
+    return this.helper.ask('menus.hasTray')
+  }
+
   createTray(icon: string): Promise<void> {
     this.#tray = { icon, tooltip: 'Vellumate', menu: [] }
     return this.#showTray()

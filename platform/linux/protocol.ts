@@ -85,6 +85,7 @@ export interface HelperOperations {
   'keyboard.isOurs'(): boolean
   'keyboard.pressPaste'(): boolean
 
+  'menus.hasTray'(): boolean
   'menus.showTray'(icon: string, tooltip: string): void
   'menus.setTrayMenu'(entries: readonly WireMenuEntry[]): void
   'menus.destroyTray'(): void

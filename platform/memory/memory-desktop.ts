@@ -194,6 +194,7 @@ class MemoryMenus extends Emitter<{ 'tray-double-click': [] }> implements Menus 
 
   createTray = (icon: string) =>
     this.calls.run('menus.createTray', [icon], () => void (this.tray = { icon, tooltip: '', title: '', menu: [] }))
+  hasTray = () => this.calls.run('menus.hasTray', [], () => true)
   setTrayIcon = (icon: string) => this.#setTray('setTrayIcon', { icon })
   setTrayTooltip = (tooltip: string) => this.#setTray('setTrayTooltip', { tooltip })
   setTrayTitle = (title: string) => this.#setTray('setTrayTitle', { title })

@@ -1,9 +1,11 @@
 import AppIndicator from 'gi://AyatanaAppIndicator3?version=0.1'
+import GLib from 'gi://GLib?version=2.0'
 import Gtk from 'gi://Gtk?version=3.0'
 import { parseAccelerator } from '../../accelerators.ts'
 import type { Point } from '../../screen.ts'
 import type { HelperOperations, WireMenuEntry } from '../protocol.ts'
 import type { Served } from '../wire.ts'
+import { callBus } from './bus.ts'
 import { core } from './core.ts'
 import { menuKey } from './keys.ts'
 import { fromPoints, isWayland, serverTime } from './screen.ts'
@@ -89,6 +91,14 @@ let trayMenu: LiveMenu | undefined
 /** The menu that is up; kept here, or it would be collected while it is shown. */
 let shown: LiveMenu | undefined
 
+/** GNOME shows icons only with an extension, whose name on the bus tells of it; others have their own ways too. */
+async function hasTray(): Promise<boolean> {
+  if (!/\bGNOME\b/.test(GLib.getenv('XDG_CURRENT_DESKTOP') ?? '')) return true
+  const bus = ['org.freedesktop.DBus', '/org/freedesktop/DBus', 'org.freedesktop.DBus'] as const
+  const [isThere] = await callBus(bus, 'NameHasOwner', new GLib.Variant('(s)', ['org.kde.StatusNotifierWatcher']))
+  return isThere === true
+}
+
 function showTray(iconPath: string, tooltip: string): void {
   const { Indicator, IndicatorCategory, IndicatorStatus } = AppIndicator
   // One process can show an icon of a name only once, so a later one takes over the first.
@@ -128,6 +138,7 @@ function popup(entries: readonly WireMenuEntry[], window: number | null, place: 
 }
 
 export const menuOperations = {
+  'menus.hasTray': hasTray,
   'menus.showTray': showTray,
   'menus.setTrayMenu': (entries) => trayMenu?.update(entries),
   'menus.destroyTray': () => tray?.set_status(AppIndicator.IndicatorStatus.PASSIVE),
