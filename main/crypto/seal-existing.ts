@@ -1,4 +1,5 @@
 import { readClipDocument } from '../../packages/shared/cloud-clip-document.ts'
+import { textOf } from '../../packages/shared/metadata-values.ts'
 import type { SmartCollectionRule } from '../../packages/shared/search-filters.ts'
 import { LARGE_CONTENT_THRESHOLD } from '../core/configuration.ts'
 import { addPendingPush } from '../core/pending-operations.ts'
@@ -28,8 +29,6 @@ import { normalizeE2eeKeyId } from './envelopes.ts'
 const PAGE = 100
 const AT_ONCE = 20
 
-const text = (value: unknown): string => (typeof value === 'string' ? value : '')
-
 /** What has to change in a document of each collection; null when it is sealed already, or not ours to open. */
 type Reseal = (document: CloudDocument, key: SyncKey, keyId: string) => CloudFields | null
 
@@ -44,12 +43,12 @@ const resealClip: Reseal = (document, key, keyId) => {
 const resealSnippet: Reseal = ({ fields }, key, keyId) => {
   if (fields.enc) return null
   const { trigger, body, name } = fields
-  return wrapSnippetDocForE2ee({ trigger: text(trigger), body: text(body), name: text(name) }, key, keyId)
+  return wrapSnippetDocForE2ee({ trigger: textOf(trigger), body: textOf(body), name: textOf(name) }, key, keyId)
 }
 
 const resealCollection: Reseal = ({ fields }, key, keyId) => {
   const enc = fields.enc as SealedCollectionTexts | null | undefined
-  const name = text(fields.name)
+  const name = textOf(fields.name)
   const rules = (fields.rules ?? null) as SmartCollectionRule | null
   if (enc && !name && !rules && !fields.deviceName) return null
   // Half sealed by an early version: what stands in the open is newer, and replaces only what it holds.

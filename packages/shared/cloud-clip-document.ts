@@ -2,6 +2,7 @@ import type { ClipType, ItemMetadata } from './clip.ts'
 import type { CaptureOrigin } from './cloud-envelope.ts'
 import { clipType } from './cloud-clips.ts'
 import { normalizeCopyCount } from './image-identity.ts'
+import { textOf } from './metadata-values.ts'
 
 /** The texts of an encrypted clip, each an envelope of its own; the metadata is sealed as JSON. */
 export interface SealedClipTexts {
@@ -45,7 +46,6 @@ export interface CloudClipboardDocument {
   syncedAt: number
 }
 
-const text = (value: unknown): string => (typeof value === 'string' ? value : '')
 /** Epoch ms; 0 for whatever is no time. */
 export const knownTime = (value: unknown): number =>
   typeof value === 'number' && Number.isFinite(value) && value > 0 ? value : 0
@@ -55,7 +55,7 @@ const record = (value: unknown): Record<string, unknown> =>
 function sealedTexts(value: unknown): SealedClipTexts | null {
   if (typeof value !== 'object' || value === null) return null
   const { content, preview, title, metadata } = record(value)
-  return { content: text(content), preview: text(preview), title: text(title), metadata: text(metadata) }
+  return { content: textOf(content), preview: textOf(preview), title: textOf(title), metadata: textOf(metadata) }
 }
 
 /** What a document of the cloud says of a clip. Whatever has the wrong type counts as missing. */
@@ -67,23 +67,23 @@ export function readClipDocument(
   return {
     id,
     type: clipType(fields.type),
-    content: text(fields.content),
-    preview: text(fields.preview),
-    title: text(fields.title),
+    content: textOf(fields.content),
+    preview: textOf(fields.preview),
+    title: textOf(fields.title),
     metadata: record(fields.metadata),
     isFavorite: fields.isFavorite === true,
     isPinned: fields.isPinned === true,
     copyCount: normalizeCopyCount(fields.copyCount),
-    sourceApp: text(fields.sourceApp) || null,
-    hash: text(fields.hash),
-    deviceId: text(fields.deviceId),
-    deviceName: text(fields.deviceName),
+    sourceApp: textOf(fields.sourceApp) || null,
+    hash: textOf(fields.hash),
+    deviceId: textOf(fields.deviceId),
+    deviceName: textOf(fields.deviceName),
     createdAt: knownTime(fields.createdAt),
     updatedAt: knownTime(fields.updatedAt),
     contentEventAt: knownTime(fields.contentEventAt),
-    storagePath: text(fields.storagePath) || null,
+    storagePath: textOf(fields.storagePath) || null,
     enc: sealedTexts(fields.enc),
-    e2eeKeyId: text(fields.e2eeKeyId) || null,
+    e2eeKeyId: textOf(fields.e2eeKeyId) || null,
     ...((captureOrigin === 'screenshot' || captureOrigin === 'clipboard') && { captureOrigin }),
     // Deleted, though nobody knows when: that is still deleted.
     deletedAt: deletedAt ? knownTime(deletedAt) || now : null,

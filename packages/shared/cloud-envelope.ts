@@ -1,4 +1,5 @@
 import type { ItemMetadata } from './clip.ts'
+import { textOf } from './metadata-values.ts'
 
 /**
  * The readable part of a cloud document. Where a clip came from tells much about its user, so these fields move into
@@ -57,10 +58,6 @@ export function scrubCloudCollectionEnvelope<Document extends object>(
   return { ...doc, name: '', rules: null, deviceName: '' }
 }
 
-function text(value: unknown): string {
-  return typeof value === 'string' ? value : ''
-}
-
 /** Puts the source back that sealing moved; plain documents of older versions carry it in the open. */
 export function hydrateCloudClipboardSensitiveFields(
   doc: CloudClipEnvelope,
@@ -69,8 +66,8 @@ export function hydrateCloudClipboardSensitiveFields(
   const metadata = { ...(decryptedMetadata ?? doc.metadata) }
   return {
     metadata,
-    sourceApp: text(metadata.sourceApp) || doc.sourceApp || null,
-    deviceName: text(metadata.deviceName) || text(metadata.syncedFrom) || doc.deviceName || '',
+    sourceApp: textOf(metadata.sourceApp) || doc.sourceApp || null,
+    deviceName: textOf(metadata.deviceName) || textOf(metadata.syncedFrom) || doc.deviceName || '',
   }
 }
 

@@ -1,4 +1,5 @@
 import type { CapturedClip, ClipboardItem } from '../../../packages/shared/clip.ts'
+import { textOf } from '../../../packages/shared/metadata-values.ts'
 import type { ClipboardFlavours } from '../../../platform/clipboard.ts'
 import { asPng, dataUrlBytes } from '../../core/pictures.ts'
 import { extractImgDataUrl, getPlainText, isDataUrl, sanitizeHtml, stripHtmlTags, toPlainText } from './html-text.ts'
@@ -18,8 +19,6 @@ export interface Companion {
   text?: string
   html?: string
 }
-
-const textOf = (value: unknown): string => (typeof value === 'string' ? value : '')
 
 /** Makes the clipboard's present state known as the program's own write, so that capture leaves it alone. */
 export async function primeFromClipboard(

@@ -13,6 +13,7 @@ import {
   E2EE_SAS_INFO,
   HANDOFF_INFO,
 } from '../../../packages/shared/device-linking.ts'
+import { textOf } from '../../../packages/shared/metadata-values.ts'
 import type { DeviceApproval } from '../../../packages/shared/sync-records.ts'
 import type { CloudFields } from '../../sync/cloud/cloud.ts'
 import type { SyncKey } from '../encryption.ts'
@@ -36,8 +37,6 @@ const CLOCK_BACK_MS = 60_000
 export const requestsOf = (userId: string): string => `users/${userId}/deviceRequests`
 export const requestPath = (userId: string, id: string): string => `${requestsOf(userId)}/${id}`
 export const keyPath = (userId: string, id: string): string => `users/${userId}/deviceKeys/${id}`
-
-const text = (value: unknown): string => (typeof value === 'string' ? value : '')
 
 export function sasNonceCommitment(nonce: Uint8Array): string {
   if (nonce.length !== SAS_NONCE_BYTES) throw new Error('Invalid SAS nonce')
@@ -109,8 +108,8 @@ export function bindGrantorOffer(
     requesterPub: pubKey as string,
     sasCommit,
     createdAt: createdAt as number,
-    deviceName: text(deviceName),
-    platform: text(platform),
+    deviceName: textOf(deviceName),
+    platform: textOf(platform),
     publishedAt: now,
     revealedNonce: null,
   }
@@ -136,7 +135,7 @@ export function assessDeviceRequest(
   if (!offer) {
     if (isDeviceRequestExpired(createdAt, now)) return { status: 'expired' }
     if (!requesterPub) return { status: 'invalid' }
-    if (!text(sasCommit)) return { status: 'legacy' }
+    if (!textOf(sasCommit)) return { status: 'legacy' }
     return { status: publishedGrantorPub ? 'offered-elsewhere' : 'needs-review' }
   }
 
@@ -147,8 +146,8 @@ export function assessDeviceRequest(
     offer.requesterPub === pubKey &&
     offer.sasCommit === sasCommit &&
     offer.createdAt === createdAt &&
-    offer.deviceName === text(deviceName) &&
-    offer.platform === text(platform)
+    offer.deviceName === textOf(deviceName) &&
+    offer.platform === textOf(platform)
   if (!isUnchanged || !requesterPub) return { status: 'invalid' }
   if (publishedGrantorPub && publishedGrantorPub !== offer.grantorPub) return { status: 'offered-elsewhere' }
   if (sasNonce === undefined || sasNonce === null)
@@ -211,7 +210,7 @@ export function nextRequesterStep(input: {
   if (expectedKeyCheck && !keyCheckEquals(expectedKeyCheck, keyCheck)) return { step: 'mismatch' }
   return {
     step: 'reveal',
-    offer: { grantorPub: grantorPub as string, keyCheck, keyId: text(keyId) },
+    offer: { grantorPub: grantorPub as string, keyCheck, keyId: textOf(keyId) },
     code: computeSasCode(requesterPub, grantorKey, nonce, keyCheck, requestId),
   }
 }

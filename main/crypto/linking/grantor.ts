@@ -3,6 +3,7 @@ import {
   DEVICE_REQUEST_TTL_MS,
   E2EE_PASSWORD_ONLY_ERROR,
 } from '../../../packages/shared/device-linking.ts'
+import { textOf } from '../../../packages/shared/metadata-values.ts'
 import type { DeviceApproval } from '../../../packages/shared/sync-records.ts'
 import type { IpcResult } from '../../../packages/shared/vellumate-api.ts'
 import type { CloudDocument, CloudFields, Unsubscribe } from '../../sync/cloud/cloud.ts'
@@ -40,8 +41,6 @@ const APPROVALS = {
   'awaiting-requester': 'waiting',
 } as const
 
-const text = (value: unknown): string => (typeof value === 'string' ? value : '')
-
 function approvalOf(
   { id, fields }: CloudDocument,
   offer: HeldOffer | undefined,
@@ -52,9 +51,9 @@ function approvalOf(
   const since = offer ? offer.publishedAt : Number(createdAt)
   return {
     id,
-    deviceName: text(deviceName).slice(0, MAX_NAME) || 'Unknown device',
+    deviceName: textOf(deviceName).slice(0, MAX_NAME) || 'Unknown device',
     platform: typeof platform === 'string' ? platform.slice(0, MAX_PLATFORM) : 'unknown',
-    pubKey: text(fields.pubKey),
+    pubKey: textOf(fields.pubKey),
     createdAt: Number(createdAt),
     expiresAt: since + DEVICE_REQUEST_TTL_MS,
     approval: APPROVALS[assessment.status as keyof typeof APPROVALS],

@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto'
 import { posix } from 'node:path'
 import type { ClipboardItem, ItemMetadata } from '../../../packages/shared/clip.ts'
+import { textOf } from '../../../packages/shared/metadata-values.ts'
 import { assetIdentity } from '../../capture/files/asset-store.ts'
 import { storedPaths } from '../../capture/files/file-clips.ts'
 import { safeSegment } from '../../core/safe-segment.ts'
@@ -27,7 +28,6 @@ export type FileAsset = {
 
 export const SEALED_IN_CHUNKS = 'chunked-aes-gcm-v2'
 
-const text = (value: unknown): string => (typeof value === 'string' ? value : '')
 const size = (value: unknown): number => (typeof value === 'number' && value > 0 && value < Infinity ? value : 0)
 
 /** The files that the cloud has of a clip. Other devices wrote the list: whatever has the wrong type counts as missing. */
@@ -35,28 +35,28 @@ export function readFileAssets({ files }: ItemMetadata): FileAsset[] {
   if (!Array.isArray(files)) return []
   const ids = new Set<string>()
   return files.flatMap((entry: Record<string, unknown> | null, index) => {
-    const storagePath = text(entry?.storagePath)
+    const storagePath = textOf(entry?.storagePath)
     if (!entry || !storagePath) return []
-    const name = text(entry.name) || text(entry.originalName)
-    const sha256 = text(entry.sha256).toLowerCase()
+    const name = textOf(entry.name) || textOf(entry.originalName)
+    const sha256 = textOf(entry.sha256).toLowerCase()
     // Each file gets a folder by its id: no two may share one.
-    const given = text(entry.id) && managedFileName(text(entry.id))
+    const given = textOf(entry.id) && managedFileName(textOf(entry.id))
     const ownId = () => createHash('sha256').update(`${index}\0${storagePath}`).digest('hex').slice(0, 24)
     const id = given && !ids.has(given) ? given : ownId()
     ids.add(id)
     return {
       id,
       name,
-      originalName: text(entry.originalName) || name,
+      originalName: textOf(entry.originalName) || name,
       kind: entry.kind === 'directory' ? ('directory' as const) : ('file' as const),
       size: size(entry.size),
       logicalSize: size(entry.logicalSize) || size(entry.size),
       storedSize: size(entry.storedSize),
-      mime: text(entry.mime),
+      mime: textOf(entry.mime),
       storagePath,
       encrypted: entry.encrypted === true,
       ...(sha256 && { sha256 }),
-      cryptoVersion: text(entry.cryptoVersion),
+      cryptoVersion: textOf(entry.cryptoVersion),
     }
   })
 }
