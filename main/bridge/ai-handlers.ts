@@ -3,10 +3,11 @@ import { isRecoveryCodeClip, RECOVERY_CODE_STAYS } from '../../packages/shared/r
 import type { IpcResult, LastAiError } from '../../packages/shared/vellumate-api.ts'
 import { track } from '../core/analytics.ts'
 import { getSettings } from '../core/settings-store.ts'
+import { shownText } from '../core/shown-text.ts'
 import { aiComplete, isImageClipAiAction, type AiRequest } from '../library/ai/ai-complete.ts'
 import { imageCaptioner } from '../library/ai/image-captioner.ts'
 import type { CoreServices } from '../services/core-services.ts'
-import { attempt, messageOf } from './attempt.ts'
+import { attempt } from './attempt.ts'
 import type { RequestHandlers } from './bridge-transport.ts'
 
 const MOST_OCR_TEXT = 4000
@@ -99,7 +100,7 @@ export function aiHandlers(services: AiServices) {
       try {
         return { ok: true, ...(await library.imageCaptionStats()) }
       } catch (error) {
-        console.warn('[captions] not counted:', messageOf(error, ''))
+        console.warn('[captions] not counted:', shownText(error, ''))
         return { ok: false, total: 0, captioned: 0, pending: 0 }
       }
     },

@@ -1,8 +1,5 @@
 import type { IpcResult } from '../../packages/shared/vellumate-api.ts'
-
-/** What a failure says to the user. */
-export const messageOf = (error: unknown, otherwise: string): string =>
-  (error instanceof Error && error.message) || otherwise
+import { shownText } from '../core/shown-text.ts'
 
 /** Does work that can fail for a reason that the user should read. */
 export async function attempt<Fields extends object = object>(
@@ -12,6 +9,6 @@ export async function attempt<Fields extends object = object>(
   try {
     return { ok: true, ...((await work()) as Fields) }
   } catch (error) {
-    return { ok: false, error: messageOf(error, otherwise) }
+    return { ok: false, error: shownText(error, otherwise) }
   }
 }

@@ -5,9 +5,9 @@ import {
   SHARED_WITH_ME_ID,
 } from '../../packages/shared/cloud-clips.ts'
 import type { Collection } from '../../packages/shared/search-filters.ts'
+import { shownText } from '../core/shown-text.ts'
 import type { DesktopWindow } from '../../platform/windows.ts'
 import type { CoreServices } from '../services/core-services.ts'
-import { messageOf } from './attempt.ts'
 import type { RequestHandlers } from './bridge-transport.ts'
 
 type CollectionServices = Pick<CoreServices, 'events' | 'library' | 'overlay' | 'sharing' | 'syncEngine'>
@@ -38,7 +38,7 @@ export function collectionHandlers({ events, library, overlay, sharing, syncEngi
     try {
       await sharing.shareToCollection(collectionId, clip)
     } catch (error) {
-      throw new Error(messageOf(error, 'Share failed'), { cause: error })
+      throw new Error(shownText(error, 'Share failed'), { cause: error })
     }
     return true
   }

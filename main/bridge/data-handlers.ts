@@ -3,10 +3,10 @@ import { join, resolve } from 'node:path'
 import { appFolders } from '../../platform/folders.ts'
 import { markCrashSessionClean } from '../core/crash-reporting.ts'
 import { getSettings, keepHistoryUntilChosen } from '../core/settings-store.ts'
+import { shownText } from '../core/shown-text.ts'
 import { replaceLibrary } from '../library/upkeep/restore-library.ts'
 import { configureMonitor } from '../services/settings-effects.ts'
 import type { CoreServices } from '../services/core-services.ts'
-import { messageOf } from './attempt.ts'
 import type { RequestHandlers } from './bridge-transport.ts'
 import { readHistory, writeHistory } from './history-transfer.ts'
 
@@ -83,7 +83,7 @@ export function dataHandlers(services: DataServices) {
       try {
         replaceLibrary(copy, path, appFolders().data)
       } catch (error) {
-        const reason = messageOf(error, 'The file could not be put in place.')
+        const reason = shownText(error, 'The file could not be put in place.')
         await dialogs.errorBox('Restore failed', `Vellumate starts anew with the library that you had.\n\n${reason}`)
       }
       return startAnew()

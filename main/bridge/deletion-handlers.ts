@@ -5,6 +5,7 @@ import { isLookAlikeKey } from '../../packages/shared/image-identity.ts'
 import type { RecentlyDeletedItem } from '../../packages/shared/search-filters.ts'
 import { addCrashBreadcrumb, isCrashSafeMode } from '../core/crash-reporting.ts'
 import { getSettings } from '../core/settings-store.ts'
+import { shownText } from '../core/shown-text.ts'
 import type { CoreServices } from '../services/core-services.ts'
 import {
   applyClearHistory,
@@ -13,7 +14,7 @@ import {
   type ClearHistoryPlan,
 } from '../sync/clear-history.ts'
 import type { SyncEngine } from '../sync/sync-engine.ts'
-import { attempt, messageOf } from './attempt.ts'
+import { attempt } from './attempt.ts'
 import type { RequestHandlers } from './bridge-transport.ts'
 
 /** How long a user may look at what Clear history will move. */
@@ -149,7 +150,7 @@ export function deletionHandlers({ library, sharing, syncEngine, events, tray }:
       try {
         return { ok: true, ...(await listDeleted(limit)) }
       } catch (error) {
-        const reason = messageOf(error, 'Could not load Recently Deleted')
+        const reason = shownText(error, 'Could not load Recently Deleted')
         const items = await listLocal(limit).catch(() => [])
         return {
           ok: false,

@@ -1,5 +1,6 @@
 /** Share links, people and teams, as the pages ask for them. */
 import type { ClipboardItem } from '../../packages/shared/clip.ts'
+import { shownText } from '../core/shown-text.ts'
 import type { DesktopWindow } from '../../platform/windows.ts'
 import { writeToClipboard } from '../capture/clipboard/write-clipboard.ts'
 import type { CoreServices } from '../services/core-services.ts'
@@ -11,7 +12,7 @@ import {
   type ShareLinkDeps,
 } from '../sharing/share-link-service.ts'
 import { createTeamSync } from '../sharing/team-sync.ts'
-import { attempt, messageOf } from './attempt.ts'
+import { attempt } from './attempt.ts'
 import type { RequestHandlers } from './bridge-transport.ts'
 
 type SharingServices = Pick<
@@ -102,7 +103,7 @@ export function sharingHandlers(services: SharingServices) {
       try {
         return { ok: true, user: (await sharing.lookup(email)).user ?? null }
       } catch (error) {
-        return { ok: false, error: messageOf(error, 'Lookup failed'), user: null }
+        return { ok: false, error: shownText(error, 'Lookup failed'), user: null }
       }
     },
     'share:people': () => (sharing.isEnabled() && sharing.startIfNeeded() ? sharing.listPeople() : []),

@@ -7,9 +7,10 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { E2EE_APPROVAL_MIN_VERSIONS } from '../../packages/shared/device-linking.ts'
 import type { IpcResult } from '../../packages/shared/vellumate-api.ts'
 import type { CloudDocuments, Unsubscribe } from '../sync/cloud/cloud.ts'
-import { isTransientNetworkError, shownText } from '../sync/sync-errors.ts'
+import { isTransientNetworkError } from '../sync/sync-errors.ts'
 import { E2eeLockedWriteError, isBlockedWriteError } from './blocked-writes.ts'
 import { getSettings } from '../core/settings-store.ts'
+import { shownText } from '../core/shown-text.ts'
 import {
   type CryptoContext,
   ensureSignedIn,

@@ -1,6 +1,6 @@
 import type { IpcResult } from '../../packages/shared/vellumate-api.ts'
 import { getDeviceId } from '../core/device-identity.ts'
-import { shownText } from '../sync/sync-errors.ts'
+import { shownText } from '../core/shown-text.ts'
 import { type CryptoContext, ensureSignedIn, forgetEncryption } from './crypto-context.ts'
 import { openSharedDocuments } from './seal-existing.ts'
 import { keywrapPath, optOutPath } from './keywrap.ts'

@@ -1,8 +1,8 @@
 /** What people hold: the recovery code and the account's password, and the key itself as a file of their own. */
 import { E2EE_PASSWORD_ONLY_ERROR } from '../../packages/shared/device-linking.ts'
 import type { IpcResult } from '../../packages/shared/vellumate-api.ts'
+import { shownText } from '../core/shown-text.ts'
 import { type CloudFields, type CloudTransaction, SERVER_TIME } from '../sync/cloud/cloud.ts'
-import { shownText } from '../sync/sync-errors.ts'
 import { type CryptoContext, ensureSignedIn, isSignedIn, signedIn } from './crypto-context.ts'
 import type { SyncKey } from './encryption.ts'
 import { generateRecoveryCode, normalizeE2eeKeyId, normalizeRecoveryCode } from './envelopes.ts'

@@ -3,6 +3,7 @@ import { track } from '../core/analytics.ts'
 import { setBackendSession } from '../core/backend-functions.ts'
 import { CLOUD_STAND_IN, FIREBASE_CONFIG, sessionTokenUrl } from '../core/configuration.ts'
 import { getSettings } from '../core/settings-store.ts'
+import { shownText } from '../core/shown-text.ts'
 import { createKeptSession, createStoredSignIn, isAccountKept } from '../core/stored-sign-in.ts'
 import { clearBackfill } from '../core/sync-progress.ts'
 import { createDeviceHeartbeat, ensureProfileDoc, watchAccount } from './account-documents.ts'
@@ -16,7 +17,6 @@ import {
   type RestoreOutcome,
 } from './session-restore.ts'
 import type { AccountSession, SyncContext } from './sync-context.ts'
-import { shownText } from './sync-errors.ts'
 
 type SessionContext = Pick<SyncContext, 'secrets' | 'published' | 'encryption' | 'engine' | 'callbacks'>
 

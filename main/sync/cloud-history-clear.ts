@@ -7,6 +7,7 @@ import {
   setPendingHistoryClearCursor,
 } from '../core/pending-operations.ts'
 import { getSettings } from '../core/settings-store.ts'
+import { shownText } from '../core/shown-text.ts'
 import { setClearSeen } from '../core/sync-progress.ts'
 import { writeWhatIsAllowed } from './allowed-writes.ts'
 import type { ClearableClip } from './clear-history.ts'
@@ -14,7 +15,7 @@ import { clipsOf } from './clip-documents.ts'
 import { unreachable } from './cloud/cloud-failures.ts'
 import { SERVER_TIME, type CloudDocuments, type CloudWrite } from './cloud/cloud.ts'
 import { runningSync, type CloudHistoryClear, type SyncContext } from './sync-context.ts'
-import { shownText, withSyncTimeout } from './sync-errors.ts'
+import { withSyncTimeout } from './sync-errors.ts'
 
 const HISTORY_CLEAR_PAGE = 500
 const PAGE_LIMIT_MS = 20_000

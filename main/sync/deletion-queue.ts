@@ -9,13 +9,14 @@ import {
   removePendingRestores,
   type PendingDelete,
 } from '../core/pending-operations.ts'
+import { shownText } from '../core/shown-text.ts'
 import { isBlockedWriteError } from '../crypto/blocked-writes.ts'
 import { clipsOf } from './clip-documents.ts'
 import { CloudError, SERVER_TIME } from './cloud/cloud.ts'
 import { documentsOf, isDeleted } from './deleted-documents.ts'
 import { createReservations } from './reservations.ts'
 import { runningSync, type SyncContext } from './sync-context.ts'
-import { errorCode, isConnectionLoss, shownText } from './sync-errors.ts'
+import { errorCode, isConnectionLoss } from './sync-errors.ts'
 import { waitingAccount } from './waiting-account.ts'
 
 /** Clips that are deleted in the cloud side by side. */

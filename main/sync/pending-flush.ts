@@ -6,13 +6,13 @@ import {
   removePendingPush,
   rotatePendingPush,
 } from '../core/pending-operations.ts'
+import { shownText } from '../core/shown-text.ts'
 import { isBackfillDone } from '../core/sync-progress.ts'
 import { isBlockedWriteError, isPermissionDeniedError } from '../crypto/blocked-writes.ts'
 import { type PendingFlush, runningSync, type SyncContext } from './sync-context.ts'
 import {
   isConnectionLoss,
   isSyncTimeoutError,
-  shownText,
   StorageRetryableError,
   StorageSkippedError,
   withSyncTimeout,

@@ -1,6 +1,7 @@
 import { SIGNED_OUT_STATE, type SyncState } from '../../packages/shared/sync-records.ts'
+import { shownText } from '../core/shown-text.ts'
 import type { PublishedState } from './sync-context.ts'
-import { isConnectionLoss, shownText } from './sync-errors.ts'
+import { isConnectionLoss } from './sync-errors.ts'
 
 export function createPublishedState(): PublishedState {
   let state: SyncState = SIGNED_OUT_STATE

@@ -5,9 +5,10 @@ import {
   shouldOverwriteCloudRetention,
 } from '../../packages/shared/retention.ts'
 import type { RetentionPolicy } from '../../packages/shared/search-filters.ts'
+import { shownText } from '../core/shown-text.ts'
 import { SERVER_TIME } from './cloud/cloud.ts'
 import { runningSync, type RetentionSync, type SyncContext } from './sync-context.ts'
-import { errorCode, isConnectionLoss, shownText } from './sync-errors.ts'
+import { errorCode, isConnectionLoss } from './sync-errors.ts'
 
 const RETRY_MS = 60_000
 const DEFERRED = ['unavailable', 'failed-precondition', 'deadline-exceeded']

@@ -1,6 +1,7 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { knownTime } from '../../packages/shared/cloud-clip-document.ts'
 import { readSharedState, writeSharedState, type SharedChange } from '../core/shared-changes.ts'
+import { shownText } from '../core/shown-text.ts'
 import { unhurried } from '../core/unhurried.ts'
 import { isBlockedWriteError } from '../crypto/blocked-writes.ts'
 import { writeWhatIsAllowed } from './allowed-writes.ts'
@@ -12,7 +13,7 @@ import {
   type QuerySnapshot,
 } from './cloud/cloud.ts'
 import { runningSync, type Listening, type SharedKind, type SyncContext } from './sync-context.ts'
-import { errorCode, isConnectionLoss, shownText } from './sync-errors.ts'
+import { errorCode, isConnectionLoss } from './sync-errors.ts'
 import { waitingAccount } from './waiting-account.ts'
 
 const RETRY_MS = 60_000

@@ -31,10 +31,6 @@ export class SyncTimeoutError extends Error {
 
 const errorText = (error: unknown): string => (error instanceof Error ? error.message : String(error))
 
-/** What to show of a failure that may not say anything. */
-export const shownText = (error: unknown, otherwise: string): string =>
-  (error instanceof Error && error.message) || otherwise
-
 /** Without the service's prefix: "storage/unauthorized" reads "unauthorized". */
 export function errorCode(error: unknown): string {
   const code = (error as { code?: unknown } | null | undefined)?.code

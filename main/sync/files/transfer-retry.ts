@@ -1,9 +1,9 @@
 import { existsSync } from 'node:fs'
 import type { ClipboardItem, FileTransfer } from '../../../packages/shared/clip.ts'
 import type { IpcResult } from '../../../packages/shared/vellumate-api.ts'
+import { shownText } from '../../core/shown-text.ts'
 import { storedPaths } from '../../capture/files/file-clips.ts'
 import { runningSync, type SyncContext } from '../sync-context.ts'
-import { shownText } from '../sync-errors.ts'
 import { FAILED_STATES, failedTransfers } from './file-clip-stub.ts'
 import { keptAssets, SYNC_IS_OFF } from './local-files.ts'
 
