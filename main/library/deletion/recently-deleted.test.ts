@@ -110,3 +110,16 @@ test('retention erases the old beyond the newest, and nothing that is kept', asy
   expect(await erasedWith(60, 0)).toEqual([2, ['day120', 'day90']])
   expect(live()).toEqual(['day0', 'day30', 'day60', 'favourite'])
 })
+
+test('a clock that leaps ahead erases nothing for a day, in which it can be put right', async () => {
+  add('old', { updatedAt: T })
+  add('in the bin', { updatedAt: T, trashedAt: T })
+  const age = (now: number) => library.enforceRetention({ maxDays: 90, maxCount: 0 }, now)
+  const year = T + 365 * DAY
+  for (const now of [T, year, year + DAY / 2, T + DAY, year, year + DAY - 1]) {
+    expect(await age(now)).toEqual([])
+    expect(await library.purgeExpiredDeletedLocal(30, now)).toEqual([])
+  }
+  expect(await age(year + DAY)).toMatchObject([{ id: 'old' }])
+  expect(library.getAllItemIds()).toEqual([])
+})

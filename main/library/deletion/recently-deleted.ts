@@ -4,6 +4,7 @@ import type { ClipboardItem, ClipType } from '../../../packages/shared/clip.ts'
 import type { RecentlyDeletedItem } from '../../../packages/shared/search-filters.ts'
 import { isLookAlikeKey } from '../../../packages/shared/image-identity.ts'
 import { changedClips, changeInBulk, clipsWhere, isExact, UNPROTECTED } from './bulk-changes.ts'
+import { mayErase } from './clock-leap.ts'
 import { getItem } from '../clips/clip-reads.ts'
 import { eraseClips, type ErasedClip } from './erase-clips.ts'
 import { scheduleIndexUpkeep } from '../store/full-text-index.ts'
@@ -248,8 +249,11 @@ export const RECENTLY_DELETED_DAYS = 30
 /** Restores every content once; older copies of it stay in the bin. */
 export const restoreAllTrashedLocal = (store: Store) => changeBin(store, 'restore', endOfBin(store))
 export const purgeAllDeletedLocal = (store: Store) => changeBin(store, 'empty', endOfBin(store))
-export const purgeExpiredDeletedLocal = (store: Store, retentionDays = RECENTLY_DELETED_DAYS, now = Date.now()) =>
-  changeBin(store, 'expire', now - retentionDays * DAY_MS)
+export const purgeExpiredDeletedLocal = async (
+  store: Store,
+  retentionDays = RECENTLY_DELETED_DAYS,
+  now = Date.now(),
+): Promise<string[]> => (mayErase(store, now) ? changeBin(store, 'expire', now - retentionDays * DAY_MS) : [])
 
 /** The user wants these gone for good: the index must not go on naming their words. */
 function eraseForUser(store: Store, clips: readonly ErasedClip[]): string[] {

@@ -1,6 +1,7 @@
 import { normalizeRetentionPolicy } from '../../../packages/shared/retention.ts'
 import type { RetentionPolicy } from '../../../packages/shared/search-filters.ts'
 import { changeInBulk, UNPROTECTED } from './bulk-changes.ts'
+import { mayErase } from './clock-leap.ts'
 import type { ErasedClip } from './erase-clips.ts'
 import { purgeExpiredDeletedLocal, RECENTLY_DELETED_DAYS, readLiveClipFlags } from './recently-deleted.ts'
 import { inSlices } from '../store/slices.ts'
@@ -30,6 +31,7 @@ export async function enforceRetention(
   opts: Partial<RetentionPolicy>,
   now = Date.now(),
 ): Promise<ErasedClip[]> {
+  if (!mayErase(store, now)) return []
   const { maxDays, maxCount } = normalizeRetentionPolicy(opts)
   const oldest = now - maxDays * DAY_MS
   const erased =

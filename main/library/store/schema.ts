@@ -115,6 +115,11 @@ const REPAIRS = `
   CREATE TABLE IF NOT EXISTS library_repairs (name TEXT PRIMARY KEY, done_at INTEGER NOT NULL);
 `
 
+/** When the clock was last looked at before old clips were erased, and when it had leapt ahead. */
+const CLOCK = `
+  CREATE TABLE IF NOT EXISTS clock (place INTEGER PRIMARY KEY, seen_at INTEGER NOT NULL, leapt_at INTEGER);
+`
+
 /** Changes of many clips, written down whole before they begin, so that the next start finishes what a quit cut short. */
 const UNFINISHED_CHANGES = `
   CREATE TABLE IF NOT EXISTS unfinished_changes (
@@ -163,6 +168,7 @@ export function migrate(store: Store, markMedia: (store: Store) => void): void {
     markMedia(store)
     store.db.exec(EMBEDDINGS)
     store.db.exec(REPAIRS)
+    store.db.exec(CLOCK)
     store.db.exec(UNFINISHED_CHANGES)
     store.db.exec(FORMER_ACCOUNTS)
     keyMembershipsByHash(store)
