@@ -35,6 +35,7 @@ const clearHistoryCloud = (syncEngine: SyncEngine): ClearHistoryCloud => ({
     return Boolean(userId) && (enabled || getSettings().cloudSyncEnabled)
   },
   listClips: () => syncEngine.listClearableClips(),
+  listNews: () => syncEngine.listClearableClips({ onlyNews: true }),
   tombstone: (ids, at) => syncEngine.tombstoneClips(ids, at),
   queue: (at) => syncEngine.queueHistoryClear(at),
   unqueue: (at) => syncEngine.unqueueHistoryClear(at),

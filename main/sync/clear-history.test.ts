@@ -24,6 +24,7 @@ const libraryOf = (clips: LocalClipFlags[]) => ({
 const account = (changes: Partial<ClearHistoryCloud> = {}): ClearHistoryCloud => ({
   isActive: () => true,
   listClips: async () => [remote('c1', 'a'), remote('c2', 'b')],
+  listNews: async () => [],
   tombstone: async () => ({ failedIds: [] }),
   queue: vi.fn(),
   unqueue: vi.fn(),

@@ -42,6 +42,8 @@ export interface ClearableLibrary {
 export interface ClearHistoryCloud {
   isActive(): boolean
   listClips(): Promise<ClearableClip[]>
+  /** What has changed in the account since its clips were listed. */
+  listNews(): Promise<ClearableClip[]>
   tombstone(ids: readonly string[], at: number): Promise<{ failedIds: string[] }>
   queue(at: number): void
   unqueue(at: number): void
@@ -50,6 +52,8 @@ export interface ClearHistoryCloud {
 
 /** The history can hold a hundred thousand clips, and looking at some hundred takes a moment already. */
 const PAUSE_AFTER = 100
+
+const isKept = (clip: { isPinned: boolean; isFavorite: boolean }) => clip.isPinned || clip.isFavorite
 
 const countingKey = (id: string, hash: string | null | undefined) => hash || `id:${id}`
 
@@ -66,7 +70,6 @@ function* plan(
   cloudUnavailable: boolean,
 ): Generator<void, ClearHistoryPlan> {
   const liveCloud = (cloud ?? []).filter((clip) => clip.deletedAt === null)
-  const isKept = (clip: { isPinned: boolean; isFavorite: boolean }) => clip.isPinned || clip.isFavorite
   const protectedHashes = new Set([...liveCloud.filter(isKept), ...local.filter(isKept)].map((clip) => clip.hash))
   const counted = new Set<string>()
 
@@ -118,6 +121,14 @@ function* countContents(plan: ClearHistoryPlan, localIds: readonly string[], clo
   return counted.size
 }
 
+/** Clips of the plan that have reached the account only since it was made, from this device or another one. */
+function lateClips({ localHashes, cloudIds }: ClearHistoryPlan, news: readonly ClearableClip[]): string[] {
+  const live = news.filter((clip) => clip.deletedAt === null && !isKept(clip) && !cloudIds.includes(clip.id))
+  const hashes = new Set(live.map(({ hash }) => hash))
+  const planned = new Set<string | null>(Object.values(localHashes).filter((hash) => hashes.has(hash)))
+  return live.filter(({ hash }) => planned.has(hash)).map(({ id }) => id)
+}
+
 /** Carries a plan out; never rejects. */
 export async function applyClearHistory(
   plan: ClearHistoryPlan,
@@ -139,14 +150,15 @@ export async function applyClearHistory(
       cloud.queue(now)
       return { ok: true, moved: await move(), scope: 'pending' }
     }
-    if (plan.cloudIds.length === 0)
-      return { ok: true, moved: await move(), scope: plan.localOnly ? 'this-device' : 'all-devices' }
+    if (plan.localOnly) return { ok: true, moved: await move(), scope: 'this-device' }
 
     // Queued first, so that a quit half-way leaves the rest for later.
     cloud.queue(now)
-    let failedIds: string[]
+    let cloudIds = plan.cloudIds
+    let failedIds: string[] = []
     try {
-      failedIds = (await cloud.tombstone(plan.cloudIds, now)).failedIds
+      cloudIds = [...cloudIds, ...lateClips(plan, await cloud.listNews())]
+      if (cloudIds.length > 0) failedIds = (await cloud.tombstone(cloudIds, now)).failedIds
     } catch (error) {
       if (cloud.isRetryable(error)) return { ok: true, moved: await move(), scope: 'pending' }
       cloud.unqueue(now)
@@ -154,8 +166,9 @@ export async function applyClearHistory(
     }
     cloud.unqueue(now)
     const moved = await move(new Set(failedIds))
-    const scope = failedIds.length === plan.cloudIds.length ? 'this-device' : 'all-devices'
-    return { ok: true, moved, scope, ...(failedIds.length ? { failed: failedIds.length } : {}) }
+    if (failedIds.length === 0) return { ok: true, moved, scope: 'all-devices' }
+    const scope = failedIds.length === cloudIds.length ? 'this-device' : 'all-devices'
+    return { ok: true, moved, scope, failed: failedIds.length }
   } catch (error) {
     const message = error instanceof Error && error.message
     return { ok: false, moved: 0, scope: 'this-device', error: message || 'Could not clear your synced history' }

@@ -60,6 +60,7 @@ it('finishes a clear that could not reach the cloud, and spares what has been ke
   put('pinned', { isPinned: true })
   put('its-twin', { hash: 'pinned' })
   put('later', { updatedAt: 9000 })
+  put('restored', { restoredAt: 9000 })
   put('here', { hash: here.hash })
   device.on(() => clear.queueHistoryClear(5000))
   await device.on(() => clear.retryPendingHistoryClear('ann', 5000))

@@ -13,7 +13,7 @@ import { writeWhatIsAllowed } from './allowed-writes.ts'
 import type { ClearableClip } from './clear-history.ts'
 import { clipsOf } from './clip-documents.ts'
 import { unreachable } from './cloud/cloud-failures.ts'
-import { SERVER_TIME, type CloudDocuments, type CloudWrite } from './cloud/cloud.ts'
+import { cloudTime, SERVER_TIME, type CloudDocument, type CloudDocuments, type CloudWrite } from './cloud/cloud.ts'
 import { runningSync, type CloudHistoryClear, type SyncContext } from './sync-context.ts'
 import { withSyncTimeout } from './sync-errors.ts'
 
@@ -42,6 +42,17 @@ export function createCloudHistoryClear(context: SyncContext): CloudHistoryClear
     throw new Error('Sign in and turn on Cloud sync first.')
   }
 
+  /** The server's time of the newest change in the last list of clips. */
+  let listedUpTo = 0
+
+  function clearable(document: CloudDocument): ClearableClip {
+    const { id, hash, deletedAt, isPinned, isFavorite, updatedAt, restoredAt, syncedAt } = readClipDocument(document)
+    listedUpTo = Math.max(listedUpTo, syncedAt)
+    // What was restored, or has only now come up from another device, is as good as used at that time.
+    const usedAt = Math.max(updatedAt, restoredAt) || null
+    return { id, hash: hash || null, deletedAt, isPinned, isFavorite, updatedAt: usedAt }
+  }
+
   async function listClips(documents: CloudDocuments, userId: string, label: string): Promise<ClearableClip[]> {
     const clips: ClearableClip[] = []
     for (let startAfter: string | undefined; ;) {
@@ -55,10 +66,7 @@ export function createCloudHistoryClear(context: SyncContext): CloudHistoryClear
         PAGE_LIMIT_MS,
         label,
       )
-      for (const document of page) {
-        const { id, hash, deletedAt, isPinned, isFavorite, updatedAt } = readClipDocument(document)
-        clips.push({ id, hash: hash || null, deletedAt, isPinned, isFavorite, updatedAt: updatedAt || null })
-      }
+      clips.push(...page.map(clearable))
       if (page.length < HISTORY_CLEAR_PAGE) return clips
       startAfter = page.at(-1)!.id
     }
@@ -109,9 +117,15 @@ export function createCloudHistoryClear(context: SyncContext): CloudHistoryClear
   }
 
   return {
-    async listClearableClips() {
+    async listClearableClips({ onlyNews = false } = {}) {
       const { userId, documents } = running()
-      return listClips(documents, userId, 'clear-history list')
+      if (!onlyNews) return listClips(documents, userId, 'clear-history list')
+      const news = documents.query({
+        collection: clipsOf(userId),
+        where: [['syncedAt', '>', cloudTime(listedUpTo)]],
+        orderBy: ['syncedAt', 'asc'],
+      })
+      return (await withSyncTimeout(news, PAGE_LIMIT_MS, 'clear-history news')).map(clearable)
     },
     tombstoneClips: async (ids, at) => ({ failedIds: await tombstone(running(), ids, at) }),
 

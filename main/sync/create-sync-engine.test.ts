@@ -79,6 +79,17 @@ it('clears the history of the other devices later when sync has not started yet'
   await until(() => expect([a!.texts(), b!.texts()]).toEqual([['since then'], ['since then']]))
 })
 
+it('clears also what another device has sent while the user was asked', async () => {
+  const [a, b] = await start(2)
+  a!.library.upsertItem({ type: 'text', content: 'private' })
+  const { token } = await a!.ask('clipboard:clearHistoryPreview')
+  await b!.copy('private')
+  await until(async () => expect(await account.clips()).toHaveLength(1))
+  await until(() => expect(a!.library.getAllItems()[0]!.metadata.syncedFrom).toBeTruthy())
+  await a!.ask('clipboard:clear', token)
+  await until(() => expect([a!.texts(), b!.texts()]).toEqual([[], []]))
+})
+
 it('shares an encrypted account, of which the cloud can read nothing', async () => {
   const [a, b] = await start(2, { isEncrypted: true })
   expect([a!.state().e2ee, b!.state().e2ee]).toEqual(['unlocked', 'unlocked'])
