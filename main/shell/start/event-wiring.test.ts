@@ -1,12 +1,12 @@
 import { afterAll, beforeEach, expect, it, vi } from 'vitest'
 import type { ClipboardItem } from '../../../packages/shared/clip.ts'
-import type { DeviceApproval } from '../../../packages/shared/sync-records.ts'
+import { SIGNED_OUT_STATE, type DeviceApproval } from '../../../packages/shared/sync-records.ts'
 import { resetSettings, updateSettings } from '../../core/settings-store.ts'
 import { libraryFolder, PIXEL, textClip } from '../../../test/library-fixture.ts'
 import type { CoreServices } from '../../services/core-services.ts'
 import { CurrentClip } from '../paste/current-clip.ts'
 import { createCaptureHandler } from './event-wiring.ts'
-import { createApprovalWatch } from './sync-wiring.ts'
+import { createApprovalWatch, wireSync } from './sync-wiring.ts'
 
 const folder = libraryFolder()
 const library = folder.open()
@@ -82,4 +82,25 @@ it('tells of a device once, and again when it comes back', () => {
   expect(fresh([ask('a'), ask('b'), { ...ask('c'), approval: 'waiting' }])).toHaveLength(2)
   expect(fresh([ask('a')])).toHaveLength(0)
   expect(fresh([ask('a'), ask('b')]).map(({ id }) => id)).toEqual(['b'])
+})
+
+it.each([
+  ['comes up with', null, 1],
+  ['leaves it to the settings window, which shows', { isVisible: async () => true }, 0],
+])('the shelf %s a new recovery code', async (_name, settings, shown) => {
+  const overlay = { showOverlay: vi.fn() }
+  const setCallbacks = vi.fn()
+  wireSync({
+    desktop: { dialogs: {} },
+    events: { toEveryWindow: vi.fn(), toOverlay: vi.fn() },
+    sharing: { startIfNeeded: vi.fn() },
+    syncEngine: { setCallbacks, encryption: { qrLink: { authChanged: vi.fn() } } },
+    settingsWindow: { getSettingsWindow: () => settings },
+    overlay,
+    remoteCopies: {},
+  } as unknown as CoreServices)
+  const { state } = setCallbacks.mock.lastCall![0] as { state: (state: object) => void }
+  for (let time = 0; time < 2; time++) state({ ...SIGNED_OUT_STATE, e2eeRecoveryCode: 'K7QD' })
+  await new Promise(setImmediate)
+  expect(overlay.showOverlay).toHaveBeenCalledTimes(shown)
 })

@@ -39,7 +39,7 @@ export function createApprovalWatch() {
 }
 
 export function wireSync(services: CoreServices): void {
-  const { desktop, events, syncEngine, sharing, monitor, overlay, tray, remoteCopies } = services
+  const { desktop, events, syncEngine, sharing, monitor, overlay, settingsWindow, tray, remoteCopies } = services
   const { dialogs } = desktop
   const tellSkipped = createSkipNotice((title, body) => {
     if (dialogs.noticesSupported) void dialogs.notify({ title, body })
@@ -70,6 +70,11 @@ export function wireSync(services: CoreServices): void {
       historyRetentionSetAt: setAt,
     } = getSettings()
     if (setAt) void syncEngine.pushRetentionConfig({ maxDays, maxCount, setAt })
+  }
+
+  /** Every window asks the user to write a new code down, once: the shelf comes up where none is open. */
+  async function showRecoveryCode(): Promise<void> {
+    if (!(await settingsWindow.getSettingsWindow()?.isVisible())) await overlay.showOverlay(getSettings())
   }
 
   syncEngine.setCallbacks({
@@ -114,8 +119,7 @@ export function wireSync(services: CoreServices): void {
       syncEngine.encryption.qrLink.authChanged(state.userId)
       mirrorRetention(state)
       followSharing(state)
-      // The shelf shows a new code, once, to be written down.
-      if (state.e2eeRecoveryCode && state.e2eeRecoveryCode !== recoveryCode) void overlay.showOverlay(getSettings())
+      if (state.e2eeRecoveryCode && state.e2eeRecoveryCode !== recoveryCode) void showRecoveryCode()
       recoveryCode = state.e2eeRecoveryCode
       for (const { deviceName } of freshApprovals(state.pendingDeviceApprovals))
         void dialogs.notify({

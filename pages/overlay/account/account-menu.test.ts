@@ -81,14 +81,19 @@ test('switches sync, and offers to send the history again only while it is on', 
 })
 
 test('the guide comes once to who has signed in, with a new code at each showing', async () => {
-  const { page, core, button, close } = await openShelf({
+  const { page, core, push, button, close } = await openShelf({
     settings: { postSubscribeGuideShown: false },
     answers: {
-      'sync:getState': () => ACCOUNT,
+      'sync:getState': () => ({ ...ACCOUNT, e2eeRecoveryCode: 'K7QD-2M9X' }),
       'launch:getConfig': () => ({ waitlistMode: false, mobileWaitlistMode: false, affiliatesEnabled: false }),
       'billing:mobileSignInToken': () => ({ ok: true, token: 'a b' }),
     },
   })
+  // One thing at a time: the code of the new account is to be written down first.
+  await page.getByRole('dialog', { name: 'Save your recovery code' }).waitFor()
+  await page.getByRole('button', { name: 'Send feedback' }).waitFor()
+  expect(await page.getByRole('dialog').count()).toBe(1)
+  await push('sync:state', ACCOUNT)
   await page.getByRole('img', { name: 'Pairing QR code' }).waitFor()
   await page.keyboard.press('Escape')
   await button('Paired').click()

@@ -110,9 +110,11 @@ function Guide({ isDue }: { isDue: boolean }) {
 
 /** Takes a user who has signed in from this computer to their other devices, once. */
 export function FirstFiveMinutes() {
-  const isSignedIn = Boolean(useSyncState()?.userId)
+  const sync = useSyncState()
+  // A new recovery code is to be written down first.
+  const isReady = Boolean(sync?.userId) && !sync?.e2eeRecoveryCode
   const isDue = useAppStore(
-    ({ settings }) => isSignedIn && settings?.hasOnboarded === true && settings.postSubscribeGuideShown === false,
+    ({ settings }) => isReady && settings?.hasOnboarded === true && settings.postSubscribeGuideShown === false,
   )
   const { shown } = useLingering(isDue || null, FADE_MS)
   return shown && <Guide isDue={isDue} />
