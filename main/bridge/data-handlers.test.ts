@@ -2,6 +2,7 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, wri
 import { dirname, join } from 'node:path'
 import Database from 'better-sqlite3'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { getPullCursor, setPullCursor } from '../core/sync-progress.ts'
 import { ClipboardDatabase } from '../library/clipboard-database.ts'
 import { libraryFolder, PIXEL, textClip } from '../../test/library-fixture.ts'
 import { startCore, type TestCore } from '../../test/handler-fixture.ts'
@@ -75,8 +76,10 @@ it('puts a backup in the place of the library and starts anew', async () => {
   core.library.upsertItem(textClip('from now'))
   for (const file of [picture, kept]) rmSync(file)
 
+  setPullCursor('ann', 200)
   await expect(core.ask('data:restore')).rejects.toThrow('The program has ended with code 0')
   expect(core.desktop.calls.of('app.relaunch')).toHaveLength(1)
+  expect(getPullCursor('ann')).toBeNull()
   const restored = new ClipboardDatabase()
   restored.upsertItem(textClip('my account number'))
   expect(restored.search({ query: 'account' })).toMatchObject([{ content: 'my account number' }])

@@ -3,6 +3,7 @@ import { join, resolve } from 'node:path'
 import { appFolders } from '../../platform/folders.ts'
 import { markCrashSessionClean } from '../core/crash-reporting.ts'
 import { getSettings, keepHistoryUntilChosen } from '../core/settings-store.ts'
+import { noteRestoredBackup } from '../core/sync-progress.ts'
 import { shownText } from '../core/shown-text.ts'
 import { replaceLibrary } from '../library/upkeep/restore-library.ts'
 import { configureMonitor } from '../services/settings-effects.ts'
@@ -82,6 +83,7 @@ export function dataHandlers(services: DataServices) {
       library.close()
       try {
         replaceLibrary(copy, path, appFolders().data)
+        noteRestoredBackup()
       } catch (error) {
         const reason = shownText(error, 'The file could not be put in place.')
         await dialogs.errorBox('Restore failed', `Vellumate starts anew with the library that you had.\n\n${reason}`)

@@ -27,9 +27,9 @@ const done = new AccountValues(backfillStore, 'done')
 const backfillCursors = new AccountValues(backfillStore, 'cursor')
 const catchUpTimes = new AccountValues(backfillStore, 'catchUp')
 
-const pullStore = new PersistedStore<{ cursor: Times; clearSeen: Times }>(
+const pullStore = new PersistedStore<{ cursor: Times; clearSeen: Times; backupRestoredAt: number }>(
   'sync-pull',
-  { cursor: {}, clearSeen: {} },
+  { cursor: {}, clearSeen: {}, backupRestoredAt: 0 },
   { isLasting },
 )
 const pullCursors = new AccountValues(pullStore, 'cursor')
@@ -113,6 +113,17 @@ export function clearPullCursor(userId: string): void {
 export function forgetPullCursors(): void {
   pullStore.update({ cursor: {} })
 }
+
+/**
+ * The user has put a backup in the place of the library. What the account has got since comes again, but what it deleted
+ * until now stays: for that the backup may have been brought back.
+ */
+export function noteRestoredBackup(now = Date.now()): void {
+  pullStore.update({ cursor: {}, backupRestoredAt: now })
+}
+
+/** Epoch ms; 0 when there was none. */
+export const getBackupRestoredAt = (): number => pullStore.read().backupRestoredAt
 
 /** When the newest cleared history was cleared that this device has followed. */
 export function getClearSeen(userId: string): number {

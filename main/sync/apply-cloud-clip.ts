@@ -11,6 +11,7 @@ import { clipContentEventAt, clipShelfRecency } from '../../packages/shared/shel
 import { imageDupKeyFromDataUrl } from '../capture/clipboard/clipboard-signature.ts'
 import { markSyncedDupKey } from '../capture/synced-pictures.ts'
 import { forgetPendingFlags } from '../core/pending-operations.ts'
+import { getBackupRestoredAt } from '../core/sync-progress.ts'
 import { storeCloudClip } from './received-clip.ts'
 import type { SyncContext } from './sync-context.ts'
 
@@ -38,6 +39,7 @@ function giveBack({ library, push }: SyncContext, hash: string, deletedAt: numbe
 }
 
 function applyTombstone(context: SyncContext, clip: CloudClipboardDocument, deletedAt: number): Applied {
+  if (deletedAt < getBackupRestoredAt()) return 'nothing'
   const { library, callbacks, deletion } = context
   const { hash, id, createdAt, contentEventAt, restoredAt } = clip
   const trashed = library.trashItemsByHash(hash, deletedAt, {

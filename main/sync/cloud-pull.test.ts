@@ -4,6 +4,7 @@ import { putClip, putClips, syncingDevice } from '../../test/syncing-device.ts'
 import { until } from '../../test/until.ts'
 
 import { getDeviceId } from '../core/device-identity.ts'
+import { noteRestoredBackup } from '../core/sync-progress.ts'
 
 const numbered = (word: string, count: number) => Array.from({ length: count }, (_, at) => `${word}${at}`)
 
@@ -64,6 +65,18 @@ it('follows a deletion elsewhere of what was copied here by a clock that goes ah
   putClip(cloud, id, { ...known, hash })
   putClip(cloud, 'other', { ...known, hash: a.library.getAllItems()[0]!.hash })
   await until(() => expect(a.texts()).toEqual(['copied again since']))
+})
+
+it('keeps what a restored backup brought back, and fetches what came since it was made', async () => {
+  const a = device()
+  const { id, hash } = a.library.upsertItem({ content: 'deleted since', createdAt: 1000, updatedAt: 1000 })
+  putClip(cloud, id, { hash, deletedAt: Date.now() - 5000 })
+  putClip(cloud, 'came since')
+  a.on(noteRestoredBackup)
+  await a.enable()
+  await until(() => expect(a.texts().toSorted()).toEqual(['came since', 'deleted since']))
+  await until(() => expect(a.cursor()).not.toBeNull())
+  expect(a.texts()).toHaveLength(2)
 })
 
 it('goes on with what came while the disk was full', async () => {
