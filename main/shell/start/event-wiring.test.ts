@@ -76,12 +76,15 @@ it('sends a picture to the shelf without its content', () => {
   )
 })
 
-it('tells of a device once, and again when it comes back', () => {
+it('tells of a device once, and again when it comes back; of a flood once', () => {
   const fresh = createApprovalWatch()
   const ask = (id: string) => ({ id, approval: 'review' }) as DeviceApproval
   expect(fresh([ask('a'), ask('b'), { ...ask('c'), approval: 'waiting' }])).toHaveLength(2)
   expect(fresh([ask('a')])).toHaveLength(0)
   expect(fresh([ask('a'), ask('b')]).map(({ id }) => id)).toEqual(['b'])
+  const many = (count: number) => Array.from({ length: count }, (_, i) => ask(`f${i}`))
+  expect([many(50), many(90)].map((pending) => fresh(pending, true).length)).toEqual([1, 0])
+  expect([fresh([]), fresh([ask('a')])].map(({ length }) => length)).toEqual([0, 1])
 })
 
 it.each([

@@ -27,14 +27,17 @@ function createSkipNotice(notify: (title: string, body: string) => void) {
   }
 }
 
-/** Requests of other devices that the user has not been told of yet. */
+/** Requests of other devices that the user has not been told of yet; of a flood, whoever sends it, one is enough. */
 export function createApprovalWatch() {
   let seen = new Set<string>()
-  return (pending: readonly DeviceApproval[]): DeviceApproval[] => {
+  let isFloodTold = false
+  return (pending: readonly DeviceApproval[], isFlood = false): DeviceApproval[] => {
     const fresh = pending.filter(({ id, approval }) => approval === 'review' && !seen.has(id))
     // One that leaves and comes back is told of again.
-    seen = new Set(pending.filter(({ id }) => seen.has(id) || fresh.some((one) => one.id === id)).map(({ id }) => id))
-    return fresh
+    seen = new Set(pending.filter(({ id, approval }) => seen.has(id) || approval === 'review').map(({ id }) => id))
+    const told = isFlood ? fresh.slice(0, isFloodTold ? 0 : 1) : fresh
+    isFloodTold = isFlood && (isFloodTold || told.length > 0)
+    return told
   }
 }
 
@@ -121,7 +124,7 @@ export function wireSync(services: CoreServices): void {
       followSharing(state)
       if (state.e2eeRecoveryCode && state.e2eeRecoveryCode !== recoveryCode) void showRecoveryCode()
       recoveryCode = state.e2eeRecoveryCode
-      for (const { deviceName } of freshApprovals(state.pendingDeviceApprovals))
+      for (const { deviceName } of freshApprovals(state.pendingDeviceApprovals, state.deviceRequestFlood))
         void dialogs.notify({
           title: 'Vellumate — approve a new device?',
           body: state.deviceRequestFlood
