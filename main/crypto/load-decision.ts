@@ -48,7 +48,7 @@ const OFFLINE = "You're offline — couldn't confirm this account's encryption. 
 const KEY_FILE_UNREADABLE =
   "Couldn't read this Mac's saved encryption key from the Keychain yet. Retrying automatically — if this keeps happening, enter your recovery code in Settings."
 const { desktop, mobile } = E2EE_APPROVAL_MIN_VERSIONS
-const LOCKED = `Encryption is locked on this Mac. Approve it from your phone or another unlocked computer (Vellumate ${mobile}+ on phones, ${desktop}+ on computers), or open Unlock to show a QR code or enter your recovery code.`
+export const LOCKED = `Encryption is locked on this Mac. Approve it from your phone or another unlocked computer (Vellumate ${mobile}+ on phones, ${desktop}+ on computers), or open Unlock to show a QR code or enter your recovery code.`
 const KEY_CHANGED = 'Encryption key changed on another device. Unlock with the new recovery code.'
 const ENABLED_ELSEWHERE =
   'Encryption was enabled on another device. Approve this Mac from that device, or enter your recovery code in Settings.'

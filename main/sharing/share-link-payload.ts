@@ -4,7 +4,6 @@ import { SHARE_LINK_BASE_URL } from '../core/configuration.ts'
 /** The web page that opens links reads the same bytes: nothing here changes without a new version number. */
 const MAGIC = 'VSL1'
 const VERSION = 1
-export const HEADER_BYTES = 17
 export const META_MAX_BYTES = 16_384
 export const SHARE_LINK_KEY_BYTES = 32
 

@@ -16,6 +16,3 @@ export const E2EE_RECOVERY_CLIP = {
   isPinned: true,
   metadata: { vellumateRecoveryCode: true, sensitive: true },
 } as const
-
-/** Encryption is set up without asking, unless the user once turned it off. */
-export const shouldAutoSetupE2ee = (status: string, optedOut: boolean): boolean => status === 'off' && !optedOut

@@ -79,6 +79,21 @@ it('does not take a key any more whose account has moved on before the user conf
   expect(asking.context.held.key).toBeNull()
 })
 
+it('asks no more after a refusal, and goes on saying so, until the user wants it to', async () => {
+  const { device } = await account.first()
+  const asking = await account.locked()
+  const { id } = await approvalAt(device, 'review')
+  await device.encryption.denyDeviceRequest(id)
+  const error: unknown = expect.stringContaining('declined')
+  await asking.becomes('locked', { error })
+  await asking.enable()
+  expect(asking.state()).toMatchObject({ e2ee: 'locked', error })
+  expect(openRequest()).toBeUndefined()
+  asking.encryption.retryDeviceHandoff()
+  expect(asking.state().error).not.toContain('declined')
+  await approvalAt(device, 'review')
+})
+
 it('starts sync again instead of asking for ever when the account’s key document is gone', async () => {
   const { device } = await account.first()
   device.disable()

@@ -14,6 +14,7 @@ import type { SyncKey } from '../encryption.ts'
 import { computeKeyCheck, keyCheckEquals, normalizeE2eeKeyId } from '../envelopes.ts'
 import { acceptKeyCandidate, trustFor } from '../key-gate.ts'
 import { keyIdOf, type Keywrap, keywrapPath } from '../keywrap.ts'
+import { LOCKED } from '../load-decision.ts'
 import { decideKeyAcceptance, e2eeBlockWarning, evaluateE2eeTrust, observeKeywrap } from '../trust.ts'
 import {
   keyPath,
@@ -265,8 +266,10 @@ export function createRequester(context: CryptoContext) {
   }
 
   function startLockedHandoffWatch(): void {
-    if (!signedIn(context) || hasKey() || watch || isDeclined) return
-    watch = createWatch()
+    if (!signedIn(context) || hasKey() || watch) return
+    // Each start of sync says anew why it is locked; the way to ask again is only offered where this is read.
+    if (isDeclined) emit({ error: DECLINED })
+    else watch = createWatch()
   }
 
   function stopLockedHandoffWatch(): void {
@@ -299,6 +302,7 @@ export function createRequester(context: CryptoContext) {
       nextRequestAt = 0
       const { e2ee, e2eeBlocked } = sync.published.get()
       if (hasKey() || e2ee !== 'locked' || e2eeBlocked) return
+      emit({ error: LOCKED })
       stopLockedHandoffWatch()
       startLockedHandoffWatch()
     },
