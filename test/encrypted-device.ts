@@ -1,5 +1,4 @@
 import { expect } from 'vitest'
-import { clearBackfill } from '../main/core/sync-progress.ts'
 import { createEncryption } from '../main/crypto/create-encryption.ts'
 import type { Encryption } from '../main/crypto/encryption.ts'
 import { MemoryCloud } from './memory-cloud.ts'
@@ -29,7 +28,6 @@ export function encryptedDevice(cloud: MemoryCloud) {
       stopListening: device.stopListening,
       flushPendingOps: () => on(context.pending.flushPendingOps),
       clearCloudHistory: () => on(() => context.historyClear.clearCloudHistory()),
-      resetBackfill: () => on(clearBackfill),
     },
   })
   return {

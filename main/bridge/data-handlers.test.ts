@@ -38,7 +38,7 @@ it('takes the history out and in again, and the shelf sees it', async () => {
     expect([of('items'), of('collections')]).toEqual([exported.items, exported.collections])
   }
 
-  await core.library.clearHistoryKeepingPinned()
+  for (const { id } of core.library.getAllItems()) core.library.deleteItem(id)
   core.library.deleteCollection(trip.id)
   core.desktop.dialogs.answers.push(at('out.json'))
   expect(await core.ask('data:import')).toBe(2)

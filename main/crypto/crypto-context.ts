@@ -1,4 +1,5 @@
 import { join } from 'node:path'
+import type { IpcResult } from '../../packages/shared/vellumate-api.ts'
 import { appFolders } from '../../platform/folders.ts'
 import { getSettings, updateSettings } from '../core/settings-store.ts'
 import type { CloudDocuments, CloudUser } from '../sync/cloud/cloud.ts'
@@ -41,6 +42,8 @@ export interface CryptoContext {
   readonly setupToken: string
   /** The set-up under way; resolves when it has ended, either way. */
   setup: Promise<void> | null
+  /** Encryption being turned off. */
+  turningOff: Promise<IpcResult> | null
   /** Stops sync until the account is as this device trusts it; `refused` is the key document that it did not. */
   blockE2ee(reason: E2eeBlockReason, refused?: Keywrap): void
   /** No longer waits for the account to be as this device trusts it. */
@@ -65,6 +68,7 @@ export function createCryptoContext(
     trustGeneration: 0,
     setupToken: newKeyId(),
     setup: null,
+    turningOff: null,
     sealing: null,
   }
 }

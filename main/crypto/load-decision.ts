@@ -343,6 +343,7 @@ export function createLoadDecision(context: CryptoContext) {
         if (!isSignedIn(context, userId)) return { ok: false, error: 'Sign in first' }
         stopBlockedWatch()
         forgetEncryption(context, userId)
+        await sync.historyClear.sendAllAgain(userId)
         emit({ e2ee: 'off', error: null, status: 'synced' })
         void sync.engine.enable()
         return { ok: true }

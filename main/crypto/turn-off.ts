@@ -1,21 +1,37 @@
 import type { IpcResult } from '../../packages/shared/vellumate-api.ts'
 import { getDeviceId } from '../core/device-identity.ts'
 import { shownText } from '../core/shown-text.ts'
-import { type CryptoContext, ensureSignedIn, forgetEncryption } from './crypto-context.ts'
+import type { LeftInCloud } from '../sync/sync-context.ts'
+import { type CryptoContext, ensureSignedIn, forgetEncryption, isSignedIn } from './crypto-context.ts'
 import { openSharedDocuments } from './seal-existing.ts'
 import { keywrapPath, optOutPath } from './keywrap.ts'
 
+/** Everything that the account has, and this device lacks in full, before the cloud's copy goes. */
+async function bringEverythingHome({ sync }: CryptoContext): Promise<LeftInCloud | null> {
+  const left = await sync.files.bringHome()
+  // A device that has just joined the account may still be receiving the history.
+  return left || !(await sync.historyClear.fetchMissingClips()) ? left : sync.files.bringHome()
+}
+
+const refusal = ({ count, reason }: LeftInCloud): string =>
+  `Encryption stays on: ${count === 1 ? 'one clip is' : `${count} clips are`} only in the cloud, and would be lost. ${reason}`
+
 /**
  * Turns the account's encryption off, on every device: the cloud's encrypted history goes, and this device uploads its
- * own anew, readable. Sync stands still meanwhile. Until the key document is gone the account counts as encrypted here:
- * a failure on the way leaves it so, and lets nothing readable go up.
+ * own anew, readable. What only the cloud holds is fetched first; where that fails nothing is changed. Sync stands still
+ * meanwhile. Until the key document is gone the account counts as encrypted here: a failure on the way leaves it so, and
+ * lets nothing readable go up.
  */
-export async function disableE2ee(context: CryptoContext): Promise<IpcResult> {
-  const { engine, published } = context.sync
+async function turnOff(context: CryptoContext): Promise<IpcResult> {
+  const { engine, published, historyClear, held } = context.sync
   try {
     const account = await ensureSignedIn(context)
     if (!account) return { ok: false, error: 'Sign in first' }
     const { userId, documents } = account
+    // A locked device can open nothing of it. Turning encryption off there is the way out for those who lost their key.
+    const left = held.key && (await bringEverythingHome(context))
+    if (left) return { ok: false, error: refusal(left) }
+    if (!isSignedIn(context, userId)) return { ok: false, error: 'Sign in first' }
     engine.disable()
     try {
       // First the mark, or another device could set encryption up again in between.
@@ -32,10 +48,16 @@ export async function disableE2ee(context: CryptoContext): Promise<IpcResult> {
     await engine.clearCloudHistory()
     context.stopLockedHandoffWatch()
     published.emitState({ e2ee: 'off' })
-    engine.resetBackfill(userId)
+    await historyClear.sendAllAgain(userId)
     void engine.enable()
     return { ok: true }
   } catch (error) {
     return { ok: false, error: shownText(error, 'Failed to disable E2EE') }
   }
+}
+
+/** Fetching can take minutes: whoever asks meanwhile shares the one run. */
+export function disableE2ee(context: CryptoContext): Promise<IpcResult> {
+  context.turningOff ??= turnOff(context).finally(() => (context.turningOff = null))
+  return context.turningOff
 }

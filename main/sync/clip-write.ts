@@ -2,8 +2,10 @@ import type { ClipboardItem } from '../../packages/shared/clip.ts'
 import type { CloudClipboardDocument } from '../../packages/shared/cloud-clip-document.ts'
 import { isLookAlikeKey } from '../../packages/shared/image-identity.ts'
 import { clipContentEventAt, clipShelfRecency } from '../../packages/shared/shelf-rules.ts'
+import { storedPaths } from '../capture/files/file-clips.ts'
 import { makeThumbnail, prepareFullResPng } from '../capture/files/thumbnails.ts'
 import { LARGE_CONTENT_THRESHOLD } from '../core/configuration.ts'
+import { getDeviceId } from '../core/device-identity.ts'
 import {
   getPendingFlags,
   isPendingRestore,
@@ -12,6 +14,7 @@ import {
 } from '../core/pending-operations.ts'
 import { isBackfillDone } from '../core/sync-progress.ts'
 import { E2eeLockedWriteError, isBlockedWriteError } from '../crypto/blocked-writes.ts'
+import { decryptCloudRow } from '../crypto/cloud-documents.ts'
 import { encryptBuffer, normalizeE2eeKeyId } from '../crypto/envelopes.ts'
 import { isRecoveryCodeClip } from '../../packages/shared/recovery-clip.ts'
 import {
@@ -23,7 +26,8 @@ import {
   needsKey,
   sealClip,
 } from './clip-documents.ts'
-import { increment, type Cloud } from './cloud/cloud.ts'
+import { increment, type Cloud, type CloudFields } from './cloud/cloud.ts'
+import { readFileAssets } from './files/file-assets.ts'
 import type { Reservations } from './reservations.ts'
 import type { SyncContext } from './sync-context.ts'
 import { isTransientNetworkError, StorageSkippedError, toStorageRetryableError } from './sync-errors.ts'
@@ -75,6 +79,9 @@ export function humanSize(bytes: number): string {
   return `${bytes >= 10 || unit === 0 ? Math.round(bytes) : bytes.toFixed(1)} ${units[unit]}`
 }
 
+/** Another device's picture, whose full size has not been needed here so far. */
+const hasOnlySmallPicture = ({ type, metadata }: ClipboardItem) => type === 'image' && Boolean(metadata.storagePath)
+
 /** Writing one clip to the account whole: the same content of all devices ends in one document. */
 export function createClipWrite(context: SyncContext, reservations: Reservations) {
   const { session, storageGate } = context
@@ -95,7 +102,7 @@ export function createClipWrite(context: SyncContext, reservations: Reservations
       : cloud.objects.upload(storagePath, full.buffer, { contentType: 'image/png', metadata: { e2eeState: 'off' } }))
     if (sealedLength(thumbnail.length) > FIRESTORE_INLINE_LIMIT)
       throw new StorageSkippedError('encrypted image thumbnail too large to inline')
-    return { content: thumbnail, storagePath, ...(key && { storageEncrypted: true }) }
+    return { content: thumbnail, storagePath, storageEncrypted: key !== null }
   }
 
   function checkFits({ type, content }: ClipboardItem, isSealed: boolean): void {
@@ -113,9 +120,19 @@ export function createClipWrite(context: SyncContext, reservations: Reservations
     )
   }
 
-  /** What of a clip stands in its document, and where its full size lies. */
-  async function placeContent(cloud: Cloud, userId: string, clipId: string, clip: ClipboardItem) {
+  /** What of a clip stands in its document, and where its full size lies. `known` is what stands there now. */
+  async function placeContent(
+    cloud: Cloud,
+    userId: string,
+    clipId: string,
+    clip: ClipboardItem,
+    known: CloudClipboardDocument | null,
+  ) {
     const isSealed = keyFor(context, userId) !== null
+    if (hasOnlySmallPicture(clip)) {
+      const storageEncrypted = known ? known.metadata.storageEncrypted === true : isSealed
+      return { content: clip.content, storagePath: known?.storagePath ?? null, storageEncrypted }
+    }
     if (clip.type === 'image' && clip.content.length > LARGE_CONTENT_THRESHOLD && !storageGate.isUnavailable()) {
       try {
         return await offloadPicture(cloud, userId, clipId, clip.content)
@@ -129,6 +146,20 @@ export function createClipWrite(context: SyncContext, reservations: Reservations
     }
     checkFits(clip, isSealed)
     return { content: clip.content, storagePath: null }
+  }
+
+  /**
+   * A file clip of another device, with its files as the account has them now. Null when this device has to send them:
+   * they are here, and the account lacks them or has them readable.
+   */
+  function withKnownFiles(clip: ClipboardItem, known: CloudClipboardDocument | null): ClipboardItem | null {
+    const isHere = storedPaths(clip).length > 0
+    const { deviceId } = clip.metadata
+    if (isHere && (!deviceId || deviceId === getDeviceId())) return null
+    const { files, transferPending, fileTransfers } = (known ?? clip).metadata
+    const same = { ...clip, metadata: { ...clip.metadata, files, transferPending, fileTransfers } }
+    const isThere = readFileAssets(same.metadata).length > 0
+    return !isHere || (isThere && !context.files.hasToBeSealed(same)) ? same : null
   }
 
   /** Uploads a file clip's files; its document tells of them and holds no content. */
@@ -188,16 +219,22 @@ export function createClipWrite(context: SyncContext, reservations: Reservations
     const createdAt = clipId === given.id ? given.createdAt : Math.min(given.createdAt, found?.createdAt || Infinity)
     const whole = { ...given, createdAt, content: context.library.resolveImageContent(given) }
 
+    const known = found ? decryptCloudRow(found, keyFor(context, uid)) : null
     const isFile = whole.type === 'file'
-    const clip = isFile ? await placeFiles(whole, clipId, contentEventAt) : whole
-    const placed = isFile ? { content: '', storagePath: null } : await placeContent(cloud, uid, clipId, whole)
+    const clip = isFile ? (withKnownFiles(whole, known) ?? (await placeFiles(whole, clipId, contentEventAt))) : whole
+    const placed = isFile ? { content: '', storagePath: null } : await placeContent(cloud, uid, clipId, whole, known)
     const { content, storagePath } = placed
-    const metadata = 'storageEncrypted' in placed ? { ...clip.metadata, storageEncrypted: true } : clip.metadata
+    // Said also when it is not: the document, or another device, may still hold that it was.
+    const metadata =
+      'storageEncrypted' in placed ? { ...clip.metadata, storageEncrypted: placed.storageEncrypted } : clip.metadata
     const flaggedAt = getPendingFlags(uid, given.hash)
     const sealed = sealClip(context, uid, clipFields(clip, { clipId, contentEventAt, content, storagePath, metadata }))
     // Another device may have pinned the clip, or no longer, without this one having heard of it.
     const { isPinned: _pinned, isFavorite: _favorite, ...unflagged } = sealed
-    const fields = found && !isRevived && flaggedAt === null && isBackfillDone(uid) ? unflagged : sealed
+    const fields: CloudFields =
+      found && !isRevived && flaggedAt === null && isBackfillDone(uid) ? { ...unflagged } : { ...sealed }
+    // The device with the full size may be sending it at this moment.
+    if (hasOnlySmallPicture(whole)) delete fields.storagePath
     // A copied web page can bring more beside its text than a document holds.
     const size = Buffer.byteLength(JSON.stringify(fields))
     if (size > DOCUMENT_LIMIT) throw new StorageSkippedError(`content too large to inline (${size} bytes) — kept local`)

@@ -9,7 +9,7 @@ import { decryptCloudRow } from '../crypto/cloud-documents.ts'
 import { writeWhatIsAllowed } from './allowed-writes.ts'
 import { clipsOf, keyFor } from './clip-documents.ts'
 import { SERVER_TIME, type CloudDocument, type CloudDocuments, type CloudWrite } from './cloud/cloud.ts'
-import { deletedClips, deletedPages, documentsOf, holdsClip, isDeleted } from './deleted-documents.ts'
+import { deletedClips, deletedPages, documentsOf, holdsClip, isDeleted, markOfDeletion } from './deleted-documents.ts'
 import { createDeletionQueue } from './deletion-queue.ts'
 import type { CloudDeletion, SyncContext } from './sync-context.ts'
 import { waitingAccount } from './waiting-account.ts'
@@ -156,10 +156,10 @@ export function createCloudDeletion(context: SyncContext): CloudDeletion {
     )
     for (let from = 0; from < clips.length; from += PURGE_BATCH)
       await documents.writeAll(
-        clips.slice(from, from + PURGE_BATCH).map(({ id, hash, deletedAt }) => ({
+        clips.slice(from, from + PURGE_BATCH).map((clip) => ({
           kind: 'set',
-          path: `${clipsOf(userId)}/${id}`,
-          fields: { id, hash, deviceId: getDeviceId(), deletedAt, updatedAt: deletedAt, syncedAt: SERVER_TIME },
+          path: `${clipsOf(userId)}/${clip.id}`,
+          fields: markOfDeletion(clip),
         })),
       )
     forgetMemberships(new Set(clips.map(({ hash }) => hash)))

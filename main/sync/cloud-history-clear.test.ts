@@ -72,10 +72,14 @@ it('finishes a clear that could not reach the cloud, and spares what has been ke
 
 it('wipes the account and tells the other devices, but not this one', async () => {
   for (let i = 0; i < 410; i++) put(`c${i}`)
+  put('gone', { content: 'gone', deletedAt: 2000 })
   const file = device.library.upsertItem({ type: 'file', content: '["/a"]', metadata: { files: [{ name: 'a' }] } })
   await device.on(() => clear.clearCloudHistory())
-  expect(cloud.in('users/ann/clipboard')).toEqual([])
+  // A device that was away must not send up again what was deleted.
+  expect(cloud.in('users/ann/clipboard')).toMatchObject([{ id: 'gone', fields: { hash: 'gone', deletedAt: 2000 } }])
+  expect(cloud.fields(path('gone'))).not.toHaveProperty('content')
   const { clearedAt } = cloud.fields('users/ann/config/history')!
   expect(device.on(() => getClearSeen('ann'))).toBe(clearedAt)
+  await device.on(() => clear.sendAllAgain('ann'))
   expect(device.library.getItem(file.id)?.metadata.files).toBeUndefined()
 })

@@ -1,4 +1,5 @@
-import { readClipDocument } from '../../packages/shared/cloud-clip-document.ts'
+import { isWholeClip, readClipDocument } from '../../packages/shared/cloud-clip-document.ts'
+import { isLookAlikeKey } from '../../packages/shared/image-identity.ts'
 import { getDeviceId } from '../core/device-identity.ts'
 import {
   clearPendingHistoryClear,
@@ -8,12 +9,13 @@ import {
 } from '../core/pending-operations.ts'
 import { getSettings } from '../core/settings-store.ts'
 import { shownText } from '../core/shown-text.ts'
-import { setClearSeen } from '../core/sync-progress.ts'
+import { resetBackfill, setClearSeen } from '../core/sync-progress.ts'
 import { writeWhatIsAllowed } from './allowed-writes.ts'
 import type { ClearableClip } from './clear-history.ts'
 import { clipsOf } from './clip-documents.ts'
 import { unreachable } from './cloud/cloud-failures.ts'
 import { cloudTime, SERVER_TIME, type CloudDocument, type CloudDocuments, type CloudWrite } from './cloud/cloud.ts'
+import { isDeleted, markOfDeletion } from './deleted-documents.ts'
 import { runningSync, type CloudHistoryClear, type SyncContext } from './sync-context.ts'
 import { withSyncTimeout } from './sync-errors.ts'
 
@@ -95,24 +97,39 @@ export function createCloudHistoryClear(context: SyncContext): CloudHistoryClear
     return failedIds
   }
 
-  /** The copies kept here are often the only ones left: they stay, and go up anew with their clips. */
-  async function forgetUploads(): Promise<void> {
-    for await (const { id, metadata } of library.eachFileItem())
-      if (metadata.files) library.mergeItemMetadata(id, { files: undefined })
+  /** All documents of the account's clips, some at a time. */
+  async function* pagesOf(documents: CloudDocuments, userId: string) {
+    for (let startAfter: string | undefined; ;) {
+      const page = await documents.query({
+        collection: clipsOf(userId),
+        orderBy: ['__name__', 'asc'],
+        limit: HISTORY_CLEAR_BATCH,
+        startAfter,
+      })
+      yield page.map((document) => readClipDocument(document))
+      if (page.length < HISTORY_CLEAR_BATCH) return
+      startAfter = page.at(-1)!.id
+    }
   }
 
-  /** Files go before the documents that name them: what a quit leaves over can be erased again. */
+  /**
+   * Files go before the documents that name them: what a quit leaves over can be erased again. Of deleted clips the mark
+   * stays that they are: a device that was away would send them up again.
+   */
   async function wipe(documents: CloudDocuments, userId: string): Promise<void> {
-    for (;;) {
-      const page = await documents.query({ collection: clipsOf(userId), limit: HISTORY_CLEAR_BATCH })
-      const clips = page.map((document) => readClipDocument(document))
+    for await (const clips of pagesOf(documents, userId)) {
       await Promise.all(
         clips
           .filter(({ type, storagePath }) => type === 'file' || storagePath)
           .map(({ id }) => context.deletion.deleteStorageForClip(userId, id)),
       )
-      await documents.writeAll(page.map(({ path }) => ({ kind: 'delete', path })))
-      if (page.length < HISTORY_CLEAR_BATCH) return
+      await documents.writeAll(
+        clips.map((clip): CloudWrite => {
+          const path = `${clipsOf(userId)}/${clip.id}`
+          const isGone = isDeleted(clip) && !library.hasItemWithHash(clip.hash)
+          return isGone ? { kind: 'set', path, fields: markOfDeletion(clip) } : { kind: 'delete', path }
+        }),
+      )
     }
   }
 
@@ -156,8 +173,6 @@ export function createCloudHistoryClear(context: SyncContext): CloudHistoryClear
       if (!cloud || !user) return
       try {
         await wipe(cloud.documents, user.uid)
-        await context.files.forgetTransfers()
-        await forgetUploads()
         const clearedAt = Date.now()
         setClearSeen(user.uid, clearedAt)
         await cloud.documents.merge(`users/${user.uid}/config/history`, {
@@ -168,6 +183,30 @@ export function createCloudHistoryClear(context: SyncContext): CloudHistoryClear
       } catch (error) {
         published.emitState({ status: 'error', error: shownText(error, 'Cloud clear failed') })
       }
+    },
+
+    async fetchMissingClips() {
+      const { cloud, user } = session
+      let hasFetched = false
+      if (!cloud || !user) return hasFetched
+      for await (const clips of pagesOf(cloud.documents, user.uid))
+        for (const clip of clips) {
+          const { id, hash } = clip
+          const isKnown =
+            library.getHashForId(id) !== null ||
+            (!isLookAlikeKey(hash) && (library.hasItemWithHash(hash) || library.hasOnlyDeletedItemWithHash(hash)))
+          if (isKnown || isDeleted(clip) || !isWholeClip(clip)) continue
+          if (await context.pull.storeCloudClip(clip)) hasFetched = true
+        }
+      return hasFetched
+    },
+
+    // The copies kept here are often the only ones left: they stay, and go up anew with their clips.
+    async sendAllAgain(userId) {
+      await context.files.forgetTransfers()
+      for await (const { id, metadata } of library.eachFileItem())
+        if (metadata.files) library.mergeItemMetadata(id, { files: undefined })
+      resetBackfill(userId)
     },
   }
 }

@@ -129,21 +129,18 @@ it.each([
   expect(a.texts()).toHaveLength(live)
 })
 
-it('joining an account spares what is here from an old wipe, and follows a new one', async () => {
-  const clear = (clearedAt: number) =>
-    cloud.apply([{ kind: 'merge', path: 'users/ann/config/history', fields: { clearedAt } }])
+it('sends its history up again when another device has wiped the account’s', async () => {
   const a = device()
   const day = 86_400_000
-  a.library.upsertItem({ content: 'mine', createdAt: Date.now() - day, updatedAt: Date.now() - day })
-  clear(Date.now() - 1000)
+  const { id } = a.library.upsertItem({ content: 'mine', createdAt: Date.now() - day, updatedAt: Date.now() - day })
   await a.enable()
-  await until(() => expect(a.cursor()).not.toBeNull())
+  await until(() => expect(cloud.fields(`users/ann/clipboard/${id}`)).toMatchObject({ content: 'mine' }))
+  cloud.apply([
+    { kind: 'delete', path: `users/ann/clipboard/${id}` },
+    { kind: 'merge', path: 'users/ann/config/history', fields: { clearedAt: Date.now() } },
+  ])
+  await until(() => expect(cloud.fields(`users/ann/clipboard/${id}`)).toMatchObject({ content: 'mine' }))
   expect(a.texts()).toEqual(['mine'])
-
-  const wipedAt = Date.now()
-  a.library.upsertItem({ content: 'copied since', createdAt: wipedAt + 5, updatedAt: wipedAt + 5 })
-  clear(wipedAt)
-  await until(() => expect(a.texts()).toEqual(['copied since']))
 })
 
 it('leaves deleted what the user deleted while it was on its way up', async () => {

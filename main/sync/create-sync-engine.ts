@@ -1,7 +1,6 @@
 import type { AssetStore } from '../capture/files/asset-store.ts'
 import { createEncryption } from '../crypto/create-encryption.ts'
 import type { Encryption, HeldSyncKey } from '../crypto/encryption.ts'
-import { resetBackfill } from '../core/sync-progress.ts'
 import type { ClipboardDatabase } from '../library/clipboard-database.ts'
 import type { Secrets } from '../../platform/secrets.ts'
 import { createAccountSession } from './account-session.ts'
@@ -65,7 +64,6 @@ class Context extends Ground implements Parts.SyncContext {
     flushPendingOps: () => this.pending.flushPendingOps(),
     pushItem: (clip) => this.push.pushItem(clip),
     clearCloudHistory: () => this.historyClear.clearCloudHistory(),
-    resetBackfill,
   }
   readonly session: Parts.AccountSession = createAccountSession(this, this.backend)
   readonly encryption: Encryption = createEncryption(this)

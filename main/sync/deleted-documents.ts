@@ -1,7 +1,14 @@
 import { readClipDocument, type CloudClipboardDocument } from '../../packages/shared/cloud-clip-document.ts'
 import { isLookAlikeKey } from '../../packages/shared/image-identity.ts'
+import { getDeviceId } from '../core/device-identity.ts'
 import { clipsOf, findClipDocuments } from './clip-documents.ts'
-import type { CloudDocument, CloudDocuments, CloudQuery } from './cloud/cloud.ts'
+import {
+  SERVER_TIME,
+  type CloudDocument,
+  type CloudDocuments,
+  type CloudFields,
+  type CloudQuery,
+} from './cloud/cloud.ts'
 
 const PAGE = 300
 
@@ -10,6 +17,16 @@ export const isDeleted = ({ deletedAt }: CloudClipboardDocument) => deletedAt !=
 /** False for a document that only tells of the deletion of a clip that the cloud never had. */
 export const holdsClip = ({ content, storagePath, preview, title, enc }: CloudClipboardDocument) =>
   Boolean(content || storagePath || preview || title || enc?.content || enc?.preview)
+
+/** What stays of a deleted clip's document once its content is erased. */
+export const markOfDeletion = ({ id, hash, deletedAt }: CloudClipboardDocument): CloudFields => ({
+  id,
+  hash,
+  deviceId: getDeviceId(),
+  deletedAt,
+  updatedAt: deletedAt,
+  syncedAt: SERVER_TIME,
+})
 
 export const deletedClips = (userId: string, limit: number): CloudQuery => ({
   collection: clipsOf(userId),

@@ -1,40 +1,23 @@
 import type { DocumentSnapshot, Unsubscribe } from './cloud/cloud.ts'
-import { getPendingPushes } from '../core/pending-operations.ts'
-import { catchUpSince, getClearSeen, getPullCursor, setClearSeen } from '../core/sync-progress.ts'
-import type { ClipboardDatabase } from '../library/clipboard-database.ts'
-import type { PlaceInHistory } from '../library/clips/clip-reads.ts'
+import { getClearSeen, getPullCursor, setClearSeen } from '../core/sync-progress.ts'
 import type { Listening, SyncContext } from './sync-context.ts'
-
-const PAGE = 40
-
-/** Clips that may never have reached the account: they were no part of what was wiped, and exist only here. */
-function unsentClips(library: ClipboardDatabase, userId: string): Set<string> {
-  const ids = new Set(getPendingPushes(userId))
-  const since = catchUpSince(userId)
-  for (let place: PlaceInHistory = { at: Number.MAX_SAFE_INTEGER }; ;) {
-    const page = library.getItemsCreatedSince(since, place, PAGE)
-    for (const { id } of page) ids.add(id)
-    const last = page.at(-1)
-    if (!last) return ids
-    place = { at: last.createdAt, id: last.id }
-  }
-}
 
 export interface HistoryClearWatch {
   end: Unsubscribe
   /**
    * Resolves when no wipe is being followed, and the server has said whether there is one. What another device has sent
-   * up since would be wiped with the rest otherwise.
+   * up since tells where its files are, and following the wipe forgets where they were.
    */
   settled(): Promise<void>
 }
 
 /**
- * Follows another device that wiped the account's history. What was used after that stays, and a device that joins the
- * account only notes an earlier wipe: its own history was never a part of what was wiped.
+ * Follows another device that wiped the account's history in the cloud, because the account's encryption was turned off.
+ * The clips here stay, and go up again: that device may not have had all of them, or only a small version. A device that
+ * joins the account only notes an earlier wipe: it sends its history up anyway.
  */
 export function watchHistoryClear(
-  { library, callbacks }: Pick<SyncContext, 'library' | 'callbacks'>,
+  context: Pick<SyncContext, 'historyClear' | 'historyUpload'>,
   listening: Listening,
 ): HistoryClearWatch {
   const { userId, cloud } = listening
@@ -51,11 +34,11 @@ export function watchHistoryClear(
     setClearSeen(userId, clearedAt)
     if (isOld) return
     try {
-      await library.clearHistoryKeepingPinned(clearedAt, unsentClips(library, userId))
-      callbacks().remoteRefresh()
-      console.log(`[sync] applied remote history clear (${new Date(clearedAt).toISOString()})`)
+      await context.historyClear.sendAllAgain(userId)
+      void context.historyUpload.backfillLocalHistory(userId)
+      console.log(`[sync] the account's history was wiped ${new Date(clearedAt).toISOString()}: sending it again`)
     } catch (error) {
-      console.warn('[sync] applying remote history clear failed:', (error as Error).message)
+      console.warn('[sync] following a wiped history failed:', (error as Error).message)
     }
   }
   const stop = cloud.documents.watchDocument(

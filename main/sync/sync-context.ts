@@ -49,8 +49,6 @@ export interface EngineSteps {
   flushPendingOps(): Promise<void>
   pushItem(clip: ClipboardItem): Promise<void>
   clearCloudHistory(): Promise<void>
-  /** The account's whole local history goes up again at the next start. */
-  resetBackfill(userId: string): void
   /** Forgets what the engine remembers of an account, at sign-out. */
   forgetAccount(): void
 }
@@ -105,6 +103,10 @@ export interface CloudHistoryClear extends Pick<
   /** Goes on with a clear where it stopped; rejects with what the cloud step met. */
   retryPendingHistoryClear(userId: string, clearedAt: number): Promise<void>
   clearCloudHistory(): Promise<void>
+  /** Brings the account's clips here that have not arrived yet; returns whether there were any. */
+  fetchMissingClips(): Promise<boolean>
+  /** The account's cloud has lost what this device sent: all of it goes up again when sync runs. */
+  sendAllAgain(userId: string): Promise<void>
 }
 
 /** Collections, memberships, snippets or website rules: one kind of things that all devices of an account share. */
@@ -177,6 +179,12 @@ export interface SkippedFile {
   reason: string
 }
 
+/** Clips that could not be fetched. */
+export interface LeftInCloud {
+  count: number
+  reason: string
+}
+
 /**
  * The files of file clips. `clipId` is the cloud's: documents and objects bear it, while progress belongs to the clip
  * of this library.
@@ -194,6 +202,8 @@ export interface FileSync extends Pick<
   hasToBeSealed(clip: ClipboardItem): boolean
   /** What has begun begins anew: the account's encryption has changed. */
   forgetTransfers(): Promise<void>
+  /** Fetches every picture and file that only the cloud holds in full. Null when nothing is left there. */
+  bringHome(): Promise<LeftInCloud | null>
 }
 
 /** The parts of sync as they know each other; each is made by the module of its name. */

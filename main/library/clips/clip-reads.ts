@@ -81,6 +81,10 @@ export const getFileItems = (store: Store, until = Number.MAX_SAFE_INTEGER, limi
     limit,
   )
 
+/** The next clips whose content can be too large for their document, those in the bin among them, in the order of their ids. */
+export const getLargeItems = (store: Store, afterId: string, limit: number) =>
+  items(store, "type IN ('file', 'image') AND id > ? ORDER BY id LIMIT ?", afterId, limit)
+
 const FILE_ITEMS_AT_ONCE = 50
 
 /** The same some at a time: all files of a large library take tenths of a second. */

@@ -94,7 +94,6 @@ const ERASING = {
   empty: erase('+deleted_at <= ?'),
   expire: erase('+deleted_at <= ?'),
   age: erase(`deleted_at IS NULL AND ${UNPROTECTED} AND +updated_at <= ?`),
-  wipe: erase(`${UNPROTECTED} AND +updated_at <= ?`),
 }
 
 /** Each does one step and returns the clips that it changed. */

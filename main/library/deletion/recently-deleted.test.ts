@@ -83,17 +83,6 @@ test('the bin keeps clips for 30 days to the millisecond', async () => {
   expect(await library.purgeExpiredDeletedLocal(30, now)).toEqual(['expired'])
 })
 
-test('a wiped history leaves only what the user keeps, in the bin too', async () => {
-  add('pinned', { isPinned: true, trashedAt: T })
-  add('plain', { trashedAt: T })
-  add('live')
-  expect((await library.clearHistoryKeepingPinned()).toSorted()).toEqual(['live', 'plain'])
-  expect(library.getAllItemIds()).toEqual(['pinned'])
-  add('before', { updatedAt: T })
-  add('after', { updatedAt: T + 2 })
-  expect(await library.clearHistoryKeepingPinned(T + 1)).toEqual(['before'])
-})
-
 test('retention erases the old beyond the newest, and nothing that is kept', async () => {
   const now = T + 100 * DAY
   for (let age = 0; age < 6; age++) add(`day${age * 30}`, { updatedAt: now - age * 30 * DAY })

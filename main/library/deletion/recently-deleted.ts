@@ -271,24 +271,6 @@ export const purgeDeletedByHash = (store: Store, hash: string): string[] =>
     ? eraseForUser(store, clipsWhere(store, 'hash = ? AND deleted_at IS NOT NULL', hash))
     : []
 
-/**
- * The account's history was wiped: everything goes that is not kept on purpose, the bin included. What was used after
- * `until` stays, and so do the clips of `spared`.
- */
-export async function clearHistoryKeepingPinned(
-  store: Store,
-  until = lastUse(store),
-  spared: ReadonlySet<string> = new Set(),
-): Promise<string[]> {
-  const end = endOfBin(store)
-  function* everyId() {
-    const live = yield* readLiveClipFlags(store)
-    return [...live.map(({ id }) => id), ...(yield* binIds(store, end))].filter((id) => !spared.has(id))
-  }
-  const erased = await changeInBulk(store, 'wipe', { until }, everyId())
-  return erased.map(({ id }) => id)
-}
-
 /** Erases one clip at once, and its content's memberships even where another copy is live. */
 export function deleteItem(store: Store, id: string): void {
   eraseClips(store, clipsWhere(store, 'id = ?', id), { everyMembership: true })

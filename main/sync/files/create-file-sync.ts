@@ -3,6 +3,7 @@ import type { ClipboardItem } from '../../../packages/shared/clip.ts'
 import { appFolders } from '../../../platform/folders.ts'
 import type { FileSync, SyncContext } from '../sync-context.ts'
 import { createAssetUpload, hasToBeSealed } from './asset-upload.ts'
+import { bringHome } from './bring-home.ts'
 import { isUploaded } from './file-assets.ts'
 import { createFileClipStubs } from './file-clip-stub.ts'
 import { resolveFullResImage } from './full-image.ts'
@@ -30,6 +31,7 @@ export function createFileSync(context: SyncContext): FileSync {
     hasToBeSealed: (clip) => session.user !== null && hasToBeSealed(context, session.user.uid, clip),
     materializeFileClip,
     resolveFullResImage: (clip) => resolveFullResImage(context, clip),
+    bringHome: () => bringHome(context, materializeFileClip),
     retryFileTransfer: createTransferRetry(context, materializeFileClip),
     async cleanupManagedAssets() {
       await Promise.all([tidyManagedFiles(context), transfers.pruneCompleted(WEEK_MS)])

@@ -3,27 +3,35 @@ import { pictureSize, pngDataUrl } from '../../core/pictures.ts'
 import { decryptBuffer } from '../../crypto/envelopes.ts'
 import { keyFor } from '../clip-documents.ts'
 import type { SyncContext } from '../sync-context.ts'
+import { StorageSkippedError } from '../sync-errors.ts'
 import { createDownloadUrl } from './materialize.ts'
 
 const LIMIT_MS = 60_000
 
+/** Brings a picture's full size into the library; rejects when it cannot be had. */
+export async function fetchFullImage(context: SyncContext, clip: ClipboardItem): Promise<string> {
+  const { cloud, user } = context.session
+  const { storagePath, storageEncrypted } = clip.metadata
+  if (!storagePath || !cloud || !user) throw new StorageSkippedError('Sign in to download this picture.')
+  const { url } = await createDownloadUrl(cloud, storagePath)
+  const response = await fetch(url, { signal: AbortSignal.timeout(LIMIT_MS) })
+  if (!response.ok) throw new Error(`storage fetch failed: ${response.status}`)
+  const stored = Buffer.from(await response.arrayBuffer())
+  const key = keyFor(context, user.uid)
+  const picture = storageEncrypted ? key && decryptBuffer(key, stored) : stored
+  if (!picture) throw new Error('the picture is sealed with a key that this device lacks')
+  if (!(await pictureSize(picture))) throw new Error('the stored bytes are no picture')
+  const dataUrl = pngDataUrl(picture)
+  context.library.upgradeRemoteImageContent(clip.id, dataUrl)
+  return dataUrl
+}
+
 /** The picture at its full size, which then stays here; its small one where that cannot be had. */
 export async function resolveFullResImage(context: SyncContext, clip: ClipboardItem): Promise<string> {
   const { cloud, user } = context.session
-  const { storagePath, storageEncrypted } = clip.metadata
-  if (!storagePath || !cloud || !user) return clip.content
+  if (!clip.metadata.storagePath || !cloud || !user) return clip.content
   try {
-    const { url } = await createDownloadUrl(cloud, storagePath)
-    const response = await fetch(url, { signal: AbortSignal.timeout(LIMIT_MS) })
-    if (!response.ok) throw new Error(`storage fetch failed: ${response.status}`)
-    const stored = Buffer.from(await response.arrayBuffer())
-    const key = keyFor(context, user.uid)
-    const picture = storageEncrypted ? key && decryptBuffer(key, stored) : stored
-    if (!picture) throw new Error('the picture is sealed with a key that this device lacks')
-    if (!(await pictureSize(picture))) throw new Error('the stored bytes are no picture')
-    const dataUrl = pngDataUrl(picture)
-    context.library.upgradeRemoteImageContent(clip.id, dataUrl)
-    return dataUrl
+    return await fetchFullImage(context, clip)
   } catch (error) {
     console.warn('[sync] resolveFullResImage failed, pasting thumbnail:', error)
     return clip.content
