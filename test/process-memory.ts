@@ -1,14 +1,18 @@
 import { readdirSync, readFileSync } from 'node:fs'
 
-/** A process and all that it started, and what they started. */
-export function processTree(pid: number): number[] {
-  const children = readdirSync(`/proc/${pid}/task`).flatMap((task) =>
-    readFileSync(`/proc/${pid}/task/${task}/children`, 'utf8').split(' ').filter(Boolean).map(Number),
-  )
-  return [pid, ...children.flatMap(processTree)]
+/** What `look` finds of a process and of all that it started; one that ends meanwhile is passed over. */
+export function eachOfTree<Found>(pid: number, look: (pid: number) => Found): Found[] {
+  try {
+    const children = readdirSync(`/proc/${pid}/task`).flatMap((task) =>
+      readFileSync(`/proc/${pid}/task/${task}/children`, 'utf8').split(' ').filter(Boolean).map(Number),
+    )
+    return [look(pid), ...children.flatMap((child) => eachOfTree(child, look))]
+  } catch {
+    return []
+  }
 }
 
-export const processName = (pid: number) => readFileSync(`/proc/${pid}/comm`, 'utf8').trim()
+const processName = (pid: number) => readFileSync(`/proc/${pid}/comm`, 'utf8').trim()
 
 interface Mapping {
   /** Its file and the place in it; undefined for memory without a file. */
@@ -33,7 +37,7 @@ function mappings(pid: number): Mapping[] {
  * counted once, and what other programs share with them counts in full: it would be there without those too.
  */
 export function memoryByProcess(pid: number): Map<string, number> {
-  const processes = processTree(pid).map((one) => ({ name: processName(one), mappings: mappings(one) }))
+  const processes = eachOfTree(pid, (one) => ({ name: processName(one), mappings: mappings(one) }))
   const shared = new Map<string, { most: number; sum: number }>()
   for (const mapping of processes.flatMap((one) => one.mappings)) {
     if (!mapping.source) continue
