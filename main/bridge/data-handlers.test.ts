@@ -41,7 +41,9 @@ it('takes the history out and in again, and the shelf sees it', async () => {
   for (const { id } of core.library.getAllItems()) core.library.deleteItem(id)
   core.library.deleteCollection(trip.id)
   core.desktop.dialogs.answers.push(at('out.json'))
+  const uploaded = vi.spyOn(core.syncEngine, 'uploadImported')
   expect(await core.ask('data:import')).toBe(2)
+  expect(uploaded).toHaveBeenCalledOnce()
   expect(core.library.countActiveItems()).toBe(2)
   expect(core.told.slice(-3)).toEqual([
     ['all', 'clipboard:refresh'],

@@ -18,11 +18,11 @@ const libraryPath = () => getSettings().databasePath || join(appFolders().data, 
 
 type DataServices = Pick<
   CoreServices,
-  'desktop' | 'library' | 'monitor' | 'events' | 'tray' | 'embeddingService' | 'expansion'
+  'desktop' | 'library' | 'syncEngine' | 'monitor' | 'events' | 'tray' | 'embeddingService' | 'expansion'
 >
 
 export function dataHandlers(services: DataServices) {
-  const { desktop, library, monitor, events, tray, embeddingService, expansion } = services
+  const { desktop, library, syncEngine, monitor, events, tray, embeddingService, expansion } = services
   const { app, dialogs } = desktop
 
   /** The program starts anew with the library that is there now. */
@@ -60,6 +60,7 @@ export function dataHandlers(services: DataServices) {
       expansion.syncTextExpansion()
       tray.refreshTrayMenu()
       embeddingService.scheduleIndex()
+      void syncEngine.uploadImported()
       return read
     },
     'data:backup': async (asking) => {

@@ -61,6 +61,11 @@ export function setCatchUpWatermark(userId: string, at: number): void {
   moveForward(catchUpTimes, userId, at)
 }
 
+/** Everything that is here is to be compared with the cloud once more. */
+export function catchUpFromBeginning(userId: string): void {
+  catchUpTimes.set(userId, 0)
+}
+
 export function catchUpSince(userId: string, now = Date.now()): number {
   return getCatchUpWatermark(userId) ?? now - CATCH_UP_LOOKBACK_MS
 }

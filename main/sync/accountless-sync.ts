@@ -71,6 +71,7 @@ export function createAccountlessSync(deps: LocalFilesDeps): SyncEngine {
     restoreAllDeleted: async () => ({ restored: 0, failed: 0 }),
     pushRestored: nothing,
     purgeAllDeleted: async () => 0,
+    uploadImported: nothing,
     listClearableClips: async () => [],
     tombstoneClips: async () => ({ failedIds: [] }),
     queueHistoryClear() {},

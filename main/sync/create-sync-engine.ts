@@ -22,6 +22,7 @@ import { StorageGate } from './storage-gate.ts'
 import type * as Parts from './sync-context.ts'
 import type { SyncCallbacks, SyncEngine } from './sync-engine.ts'
 import { createSyncLifecycle, type SyncLifecycle } from './sync-lifecycle.ts'
+import { waitingAccount } from './waiting-account.ts'
 
 export interface SyncDeps {
   library: ClipboardDatabase
@@ -118,6 +119,10 @@ export function createSyncEngine(deps: SyncDeps): SyncEngine {
     pushRestored: deletion.pushRestored,
     purgeDeletedItem: deletion.purgeDeletedItem,
     purgeAllDeleted: deletion.purgeAllDeleted,
+    async uploadImported() {
+      const userId = waitingAccount(context)
+      if (userId) await context.historyUpload.uploadImported(userId)
+    },
     listClearableClips: historyClear.listClearableClips,
     tombstoneClips: historyClear.tombstoneClips,
     queueHistoryClear: historyClear.queueHistoryClear,

@@ -64,6 +64,18 @@ it('catches up with what was copied while sync was off, and leaves alone what ot
   expect(inCloud()).toHaveLength(3)
 })
 
+it('brings an imported history to the account, also when another clip goes up meanwhile', async () => {
+  const a = device()
+  await a.enable()
+  await a.copy('before')
+  for (let at = 1; at < 60; at++) a.library.upsertItem({ content: `from a file ${at}`, createdAt: at, updatedAt: at })
+  const done = a.on(() => a.context.historyUpload.uploadImported('ann'))
+  await a.copy('meanwhile')
+  await done
+  expect(inCloud()).toHaveLength(61)
+  expect(a.context.historyUpload.isCatchUpOwed()).toBe(false)
+})
+
 it('stays offline until the cloud has answered, also with nothing to send', async () => {
   const a = device()
   await a.enable()

@@ -4,6 +4,7 @@ import { clipContentEventAt, clipShelfRecency } from '../../packages/shared/shel
 import { getDeviceId } from '../core/device-identity.ts'
 import { addPendingPush } from '../core/pending-operations.ts'
 import {
+  catchUpFromBeginning,
   catchUpSince,
   getBackfillCursor,
   isBackfillDone,
@@ -168,8 +169,9 @@ export function createHistoryUpload(context: SyncContext): HistoryUpload {
       if (uploaded === undefined || !running) return
       // There may have been nothing to ask the cloud about: whether it can be reached is still to be seen.
       if (published.get().status === 'offline') await running.cloud.documents.read(`users/${userId}/handoff/active`)
-      setCatchUpWatermark(userId, startedAt)
-      isOwed = false
+      const hasMore = catchUpSince(userId) < since
+      if (!hasMore) setCatchUpWatermark(userId, startedAt)
+      isOwed = hasMore
       if (uploaded > 0) {
         callbacks().remoteRefresh()
         console.log(`[sync] catch-up uploaded ${uploaded} local clip(s) copied after ${new Date(since).toISOString()}`)
@@ -193,6 +195,12 @@ export function createHistoryUpload(context: SyncContext): HistoryUpload {
   return {
     backfillLocalHistory,
     catchUpLocalHistory,
+    async uploadImported(userId) {
+      catchUpFromBeginning(userId)
+      // Until it is done, no copy that goes up may count as having caught up.
+      isOwed = true
+      await catchUpLocalHistory(userId)
+    },
     isCatchUpOwed: () => isOwed,
     noteReceived: (hash) => void (isBackfillRunning && received.add(hash)),
     forgetAccount: () => void (isOwed = false),

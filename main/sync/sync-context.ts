@@ -152,6 +152,8 @@ export interface HistoryUpload {
   backfillLocalHistory(userId: string): Promise<void>
   /** What the cloud has missed since; never rejects. */
   catchUpLocalHistory(userId: string): Promise<void>
+  /** The user has brought older clips into the library; never rejects. */
+  uploadImported(userId: string): Promise<void>
   /** A refused write cut it short: until it has run, nothing may count as caught up. */
   isCatchUpOwed(): boolean
   /** The cloud holds this content with all that is known of it here. */

@@ -79,6 +79,8 @@ export interface SyncEngine {
   /** Clips that came back from this device's own bin: the account gets those that it does not have any more. */
   pushRestored(ids: readonly string[]): Promise<void>
   purgeAllDeleted(): Promise<number>
+  /** Brings clips to the account that came into this library from a file. */
+  uploadImported(): Promise<void>
   /** All clips of the account, or only what has changed there since they were listed. */
   listClearableClips(options?: { onlyNews?: boolean }): Promise<ClearableClip[]>
   tombstoneClips(ids: readonly string[], at: number): Promise<{ failedIds: string[] }>
