@@ -151,3 +151,16 @@ it('renews code and password, goes off and on, and nobody loses a clip', async (
     await until(() => expect(device.texts()).toEqual(expect.arrayContaining(['wonderful words', 'copied on a plane'])))
   expect(everythingInTheCloud()).not.toMatch(/wonderful|plane/i)
 }, 60_000)
+
+it('knows of the encryption also while sync is off, and leaves it off', async () => {
+  const first = await add()
+  await isUnlocked(first)
+  const { e2eeRecoveryCode } = first.state()
+  await first.ask('sync:disable')
+  const again = await first.kill()
+  devices.splice(0, 1, again)
+  await until(() => expect(again.state()).toMatchObject({ userId: account.uid, e2ee: 'unlocked', enabled: false }))
+  expect(await again.ask('e2ee:exportKey')).toMatchObject({ keyId: expect.stringMatching(/^[\da-f]{32}$/) as string })
+  expect(await again.ask('e2ee:unlock', e2eeRecoveryCode!)).toEqual({ ok: true })
+  expect(again.state()).toMatchObject({ e2ee: 'unlocked', enabled: false })
+})

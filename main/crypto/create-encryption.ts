@@ -2,7 +2,7 @@ import { getDeviceName } from '../core/device-identity.ts'
 import type { SyncContext } from '../sync/sync-context.ts'
 import { createCryptoContext, type CryptoContext, letGoOfKey, signedIn } from './crypto-context.ts'
 import type { Encryption } from './encryption.ts'
-import { accountRequiresEncryption } from './key-gate.ts'
+import { accountRequiresEncryption, recallEncryption } from './key-gate.ts'
 import { createGrantor } from './linking/grantor.ts'
 import { createQrLinkController } from './linking/qr-link-controller.ts'
 import { createRequester } from './linking/requester.ts'
@@ -69,6 +69,7 @@ export function createEncryption(sync: SyncContext): Encryption {
     stopLockedHandoffWatch: requester.stopLockedHandoffWatch,
 
     loadE2ee: load.loadE2ee,
+    recallEncryption: on(recallEncryption),
     isE2eeOptedOut: on(isE2eeOptedOut),
     accountRequiresEncryption: on(accountRequiresEncryption),
     scheduleE2eeLoadRetry: load.scheduleE2eeLoadRetry,

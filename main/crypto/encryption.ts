@@ -59,6 +59,8 @@ export interface EncryptionOperations {
 export interface Encryption extends EncryptionOperations {
   /** Decides the account's state and installs this device's key where it fits; publishes what the user should know. Never rejects. */
   loadE2ee(): Promise<E2eeLoad>
+  /** Shows what this device knows of the account's encryption while sync is off. */
+  recallEncryption(userId: string): void
   /** Rejects when the cloud cannot tell: encryption is neither set up nor given up on a guess. */
   isE2eeOptedOut(userId: string): Promise<boolean>
   accountRequiresEncryption(userId: string): boolean

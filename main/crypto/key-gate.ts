@@ -28,6 +28,20 @@ export function trustFor({ trust, keyFile }: CryptoContext, userId: string): E2e
   return seen
 }
 
+/**
+ * For while sync is off: shows the account's encryption as this device last trusted it, without asking the cloud, and has
+ * the key at hand for other devices. The next start of sync judges both.
+ */
+export function recallEncryption(context: CryptoContext, userId: string): void {
+  const { encrypted, pinnedKeyId, pinnedKeyCheck } = trustFor(context, userId)
+  const stored = context.keyFile.find(userId)
+  if (!encrypted || stored?.unconfirmed) return
+  const { key, keyId, passwordOnly = false } = stored ?? {}
+  const isTrusted = key && (!pinnedKeyId || keyCheckEquals(pinnedKeyCheck, computeKeyCheck(key, userId, pinnedKeyId)))
+  if (isTrusted) holdKey(context, userId, key, keyId ?? '')
+  context.sync.published.emitState({ e2ee: isTrusted ? 'unlocked' : 'locked', e2eePasswordOnly: passwordOnly })
+}
+
 /** While it does and no key is at hand, nothing may be written. */
 export const accountRequiresEncryption = (context: CryptoContext, userId: string): boolean =>
   getSettings().e2eeEnabled || context.trust.get(userId).encrypted

@@ -9,7 +9,6 @@ import type { IpcResult } from '../../packages/shared/vellumate-api.ts'
 import type { CloudDocuments, Unsubscribe } from '../sync/cloud/cloud.ts'
 import { isTransientNetworkError } from '../sync/sync-errors.ts'
 import { E2eeLockedWriteError, isBlockedWriteError } from './blocked-writes.ts'
-import { getSettings } from '../core/settings-store.ts'
 import { shownText } from '../core/shown-text.ts'
 import {
   type CryptoContext,
@@ -19,6 +18,7 @@ import {
   letGoOfKey,
   signedIn,
   setE2eeEnabled,
+  startSync,
 } from './crypto-context.ts'
 import { recordE2eeEventOnce } from './diagnostics.ts'
 import type { E2eeLoad } from './encryption.ts'
@@ -122,7 +122,7 @@ export function createLoadDecision(context: CryptoContext) {
     const { userId, documents } = account
     const startAgain = () => {
       stopBlockedWatch()
-      if (getSettings().cloudSyncEnabled) void sync.engine.enable()
+      startSync(context)
     }
     endBlockedWatch = documents.watchDocument(
       keywrapPath(userId),
@@ -264,7 +264,7 @@ export function createLoadDecision(context: CryptoContext) {
     const delay = Math.min(LOAD_RETRY_MAX_MS, LOAD_RETRY_BASE_MS * 2 ** Math.min(loadRetries++, 8))
     loadRetry = setTimeout(() => {
       loadRetry = undefined
-      if (isSignedIn(context, userId) && getSettings().cloudSyncEnabled) void sync.engine.enable()
+      if (isSignedIn(context, userId)) startSync(context)
     }, delay).unref()
   }
 
@@ -345,7 +345,7 @@ export function createLoadDecision(context: CryptoContext) {
         forgetEncryption(context, userId)
         await sync.historyClear.sendAllAgain(userId)
         emit({ e2ee: 'off', error: null, status: 'synced' })
-        void sync.engine.enable()
+        startSync(context)
         return { ok: true }
       } catch (error) {
         return { ok: false, error: shownText(error, 'Could not update encryption settings') }

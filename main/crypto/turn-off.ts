@@ -2,7 +2,7 @@ import type { IpcResult } from '../../packages/shared/vellumate-api.ts'
 import { getDeviceId } from '../core/device-identity.ts'
 import { shownText } from '../core/shown-text.ts'
 import type { LeftInCloud } from '../sync/sync-context.ts'
-import { type CryptoContext, ensureSignedIn, forgetEncryption, isSignedIn } from './crypto-context.ts'
+import { type CryptoContext, ensureSignedIn, forgetEncryption, isSignedIn, startSync } from './crypto-context.ts'
 import { openSharedDocuments } from './seal-existing.ts'
 import { keywrapPath, optOutPath } from './keywrap.ts'
 
@@ -40,7 +40,7 @@ async function turnOff(context: CryptoContext): Promise<IpcResult> {
       const stored = context.keyFile.find(userId)
       if (stored) await openSharedDocuments(context, userId, stored.key)
     } catch (error) {
-      void engine.enable()
+      startSync(context)
       throw error
     }
     context.stopBlockedWatch()
@@ -49,7 +49,7 @@ async function turnOff(context: CryptoContext): Promise<IpcResult> {
     context.stopLockedHandoffWatch()
     published.emitState({ e2ee: 'off' })
     await historyClear.sendAllAgain(userId)
-    void engine.enable()
+    startSync(context)
     return { ok: true }
   } catch (error) {
     return { ok: false, error: shownText(error, 'Failed to disable E2EE') }

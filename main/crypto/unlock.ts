@@ -3,7 +3,7 @@ import { E2EE_PASSWORD_ONLY_ERROR } from '../../packages/shared/device-linking.t
 import type { IpcResult } from '../../packages/shared/vellumate-api.ts'
 import { shownText } from '../core/shown-text.ts'
 import { type CloudFields, type CloudTransaction, SERVER_TIME } from '../sync/cloud/cloud.ts'
-import { type CryptoContext, ensureSignedIn, isSignedIn, signedIn } from './crypto-context.ts'
+import { type CryptoContext, ensureSignedIn, isSignedIn, signedIn, startSync } from './crypto-context.ts'
 import type { SyncKey } from './encryption.ts'
 import { generateRecoveryCode, normalizeE2eeKeyId, normalizeRecoveryCode } from './envelopes.ts'
 import { repairCommitmentWithRecoveryKey } from './key-commitment.ts'
@@ -39,7 +39,7 @@ export async function unlockE2ee(context: CryptoContext, typedCode: string): Pro
     else if (!gate.repairable || !(await repairCommitmentWithRecoveryKey(context, userId, key, keyIdOf(keywrap))))
       return refuse(e2eeBlockWarning(gate.reason))
     context.stopLockedHandoffWatch()
-    void context.sync.engine.enable()
+    startSync(context)
     return { ok: true }
   } catch (error) {
     return refuse(shownText(error, 'Unlock failed'))

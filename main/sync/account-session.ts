@@ -149,6 +149,7 @@ export function createAccountSession(context: SessionContext, { configuration, s
     stopWatching()
     stopWatching = watchAccount(cloud!, uid, published, () => context.callbacks().accountRead())
     if (getSettings().cloudSyncEnabled) void context.engine.enable()
+    else context.encryption.recallEncryption(uid)
   }
 
   const registerDevice = async (userId: string) => {

@@ -9,7 +9,7 @@ import type { IpcResult } from '../../../packages/shared/vellumate-api.ts'
 import { getDeviceName } from '../../core/device-identity.ts'
 import { shownText } from '../../core/shown-text.ts'
 import type { CloudFields } from '../../sync/cloud/cloud.ts'
-import { type CryptoContext, isSignedIn, signedIn, type SignedIn } from '../crypto-context.ts'
+import { type CryptoContext, isSignedIn, signedIn, type SignedIn, startSync } from '../crypto-context.ts'
 import type { SyncKey } from '../encryption.ts'
 import { computeKeyCheck, keyCheckEquals, normalizeE2eeKeyId } from '../envelopes.ts'
 import { acceptKeyCandidate, trustFor } from '../key-gate.ts'
@@ -253,7 +253,7 @@ export function createRequester(context: CryptoContext) {
       if (outcome === 'restart' && !hasKey()) return askInTime()
       watch = null
       // By the server's own word the account has no key document: a start of sync decides what that means.
-      if (outcome === 'nothing-to-ask-for') void sync.engine.enable()
+      if (outcome === 'nothing-to-ask-for') startSync(context)
     }
     askInTime()
     return {
@@ -329,7 +329,7 @@ export function createRequester(context: CryptoContext) {
         }
         end('done')
         stopLockedHandoffWatch()
-        void sync.engine.enable()
+        startSync(context)
         return { ok: true }
       } catch (error) {
         end('restart')
@@ -346,7 +346,7 @@ export function createRequester(context: CryptoContext) {
         const error = await install(userId, key, keyId, () => true)
         if (error) return refuse(error)
         stopLockedHandoffWatch()
-        void sync.engine.enable()
+        startSync(context)
         return { ok: true }
       } catch (error) {
         return refuse(shownText(error, 'Could not unlock this Mac'))
