@@ -14,7 +14,8 @@ import { isTransientNetworkError } from './sync-errors.ts'
 const OVERLAP_MS = 60_000
 /** A listener gets all that it looks back on at once, and nothing else gets through meanwhile: pages bring the rest. */
 const LISTENING_OVERLAP_MS = 2000
-const PAGE = 300
+/** The client library decodes a whole answer at once, and everything else waits for it. */
+const PAGE = 60
 /** A listener keeps all that it has told of, and looks through it at every change: after so many it begins anew. */
 const MOST_HELD = 200
 const RECOVERY_PAUSE_MS = 60_000
@@ -125,19 +126,32 @@ export function createCloudPull(context: SyncContext): CloudPull {
     return undefined
   }
 
-  /** Brings page after page into the library. Returns the last clip, or undefined when listening ended on the way. */
+  /**
+   * Brings page after page into the library, each while the next one is on its way. Returns the last clip, or undefined
+   * when listening ended on the way.
+   */
   async function pullPages(
     listening: Listening,
     inbox: PullInbox,
     pageAfter: (last?: CloudDocument) => Promise<CloudDocument[]>,
+    taken = () => {},
   ): Promise<{ last?: CloudDocument } | undefined> {
-    for (let last: CloudDocument | undefined; ;) {
-      const page = await patiently(listening, () => pageAfter(last))
+    const fetchAfter = (last?: CloudDocument) => {
+      const page = patiently(listening, () => pageAfter(last))
+      page.catch(() => {}) // It is reported when its turn comes.
+      return page
+    }
+    let last: CloudDocument | undefined
+    for (let next = fetchAfter(); ;) {
+      const page = await next
       if (!page || !listening.isCurrent()) return undefined
+      last = page.at(-1) ?? last
+      const isLast = page.length < PAGE
+      if (!isLast) next = fetchAfter(last)
       await inbox.take(page)
       if (!listening.isCurrent()) return undefined
-      last = page.at(-1) ?? last
-      if (page.length < PAGE) return { last }
+      if (isLast) return { last }
+      taken()
     }
   }
 
@@ -146,14 +160,11 @@ export function createCloudPull(context: SyncContext): CloudPull {
     const anchor = await patiently(listening, () => newestSyncedAt(listening))
     if (anchor === undefined || !listening.isCurrent()) return
     listen(anchor)
-    const done = await pullPages(listening, inbox, (last) => {
-      if (last) publishSynced() // The newest clips are there.
-      return historyPage(listening, last)
-    })
+    // The newest clips are there after the first page.
+    const done = await pullPages(listening, inbox, (last) => historyPage(listening, last), publishSynced)
     if (!done) return
     inbox.mayMoveCursor = true
     inbox.moveCursor(anchor)
-    context.callbacks().remoteRefresh()
     console.log(`[sync] initial full pull complete for ${listening.userId}`)
   }
 
@@ -178,8 +189,9 @@ export function createCloudPull(context: SyncContext): CloudPull {
         cursor === null ? pullEverything(listening, inbox, listen) : pullChanges(cursor, listening, inbox, listen)
       pulled.then(
         () => {
-          inbox.isBehind = false
-          if (listening.isCurrent()) publishSynced()
+          if (!listening.isCurrent()) return
+          inbox.finishBacklog()
+          publishSynced()
         },
         (error: Error) => fail(listening, error),
       )

@@ -27,6 +27,9 @@ export class PullInbox {
   newest = 0
   /** More is known to come: sync is not done yet. */
   isBehind = true
+  /** So many clips of the backlog the pages have not been told of. */
+  #untold = 0
+  #hasTold = false
 
   constructor(
     readonly context: SyncContext,
@@ -53,11 +56,11 @@ export class PullInbox {
   }
 
   async #applyWaiting(): Promise<void> {
-    const { context, listening } = this
-    for (let isFirst = true; this.#waiting.length > 0; isFirst = false) {
-      const isListed = await this.#apply(this.#waiting.splice(0, isFirst ? FIRST_BATCH : BATCH))
-      if (!listening.isCurrent()) return
-      if (isListed) context.callbacks().remoteRefresh()
+    while (this.#waiting.length > 0) {
+      const batch = this.#waiting.splice(0, this.#hasTold ? BATCH : FIRST_BATCH)
+      if (await this.#apply(batch)) this.#untold += batch.length
+      if (!this.listening.isCurrent()) return
+      if (!this.isBehind || !this.#hasTold || this.#untold >= BATCH) this.#tellPages()
     }
     if (this.mayMoveCursor) await this.#withRoom(() => this.moveCursor())
   }
@@ -76,6 +79,20 @@ export class PullInbox {
         await pause(ROOM_CHECK_MS, undefined, { ref: false })
       }
     }
+  }
+
+  /** The pages read their lists anew each time: during a backlog that happens seldom. */
+  #tellPages(): void {
+    if (this.#untold === 0) return
+    this.#untold = 0
+    this.#hasTold = true
+    this.context.callbacks().remoteRefresh()
+  }
+
+  /** All that was known to come is in the library. */
+  finishBacklog(): void {
+    this.isBehind = false
+    this.#tellPages()
   }
 
   /** Returns whether lists of the pages are out of date. */
