@@ -40,12 +40,14 @@ it('goes on where a lost connection stopped it', async () => {
   await a.enable()
   await until(() => expect(a.state().status).toBe('offline'))
   const before = inCloud().length
+  a.on(a.disable)
+  a.library.upsertItem({ content: 'copied meanwhile' })
   cloud.refuse = () => null
   cloud.log.length = 0
-  a.on(a.context.pending.tick)
-  await until(() => expect(inCloud()).toHaveLength(60))
+  await a.enable()
+  await until(() => expect(inCloud()).toHaveLength(61))
   const written = cloud.log.filter((entry) => entry.startsWith('merge users/ann/clipboard/'))
-  expect(written.length).toBeLessThanOrEqual(60 - before + 4)
+  expect(written.length).toBeLessThanOrEqual(61 - before + 4)
 })
 
 it('catches up with what was copied while sync was off, and leaves alone what other devices deleted', async () => {

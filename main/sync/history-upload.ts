@@ -34,6 +34,7 @@ export function createHistoryUpload(context: SyncContext): HistoryUpload {
   const { library, published, callbacks } = context
   let isBackfillRunning = false
   let isCatchUpRunning = false
+  /** Copies that go up meanwhile say nothing of earlier ones. */
   let isOwed = false
   /** Contents that came from the cloud while the history goes up: sending them back would tell nobody anything. */
   const received = new Set<string>()
@@ -82,11 +83,14 @@ export function createHistoryUpload(context: SyncContext): HistoryUpload {
   async function backfillLocalHistory(userId: string): Promise<void> {
     if (isBackfillRunning || !isStillRunning(userId) || isBackfillDone(userId)) return
     isBackfillRunning = true
+    isOwed = true
+    if (getBackfillCursor(userId) === 0) setCatchUpWatermark(userId, Date.now())
     published.emitState({ status: 'syncing' })
     try {
       if (!(await uploadHistory(userId))) return
       void context.session.registerDevice(userId)
-      markBackfillDone(userId)
+      // What was copied since it began may have been copied while sync could not run: the catch-up looks at that.
+      markBackfillDone(userId, catchUpSince(userId))
       publishSynced()
     } catch (error) {
       if (!isStillRunning(userId)) return
@@ -161,6 +165,7 @@ export function createHistoryUpload(context: SyncContext): HistoryUpload {
       return
     }
     isCatchUpRunning = true
+    isOwed = true
     const startedAt = Date.now()
     const since = catchUpSince(userId)
     try {
