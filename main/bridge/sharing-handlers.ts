@@ -69,12 +69,14 @@ export function sharingHandlers(services: SharingServices) {
   function findClip(id: string): ClipboardItem {
     const clip = library.getItem(id) ?? sharing.getItem(id)
     if (!clip) throw new Error('Item not found')
+    library.refuseUnreadable(clip)
     return clip
   }
 
   function ownClip(id: string): ClipboardItem {
     const clip = library.getItem(id)
     if (!clip) throw new Error('Item not found')
+    library.refuseUnreadable(clip)
     return clip
   }
 

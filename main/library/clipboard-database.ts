@@ -1,7 +1,7 @@
 import { mkdirSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { appFolders } from '../../platform/folders.ts'
-import { refuseUnreadable } from './store/clip-content.ts'
+import { isUnreadable, refuseUnreadable } from './store/clip-content.ts'
 import { createAtRestCipher, type KeySealer } from './store/at-rest-cipher.ts'
 import * as backfills from './upkeep/backfills.ts'
 import { finishChanges } from './deletion/bulk-changes.ts'
@@ -141,6 +141,7 @@ export class ClipboardDatabase {
   readonly getItemsUsedSince = this.on(reads.getItemsUsedSince)
   readonly getAllItems = this.on(reads.getAllItems)
   readonly newestHash = this.on(reads.newestHash)
+  readonly isUnreadable = this.on(isUnreadable)
   readonly refuseUnreadable = this.on(refuseUnreadable)
   readonly getCaptionedImages = this.on(reads.getCaptionedImages)
   readonly getFileItems = this.on(reads.getFileItems)

@@ -20,7 +20,7 @@ type Failure = Extract<ShareLinkIpcResult, { ok: false }>
 type Created = { ok: true; url: string; expiresAt: number; message: string } | Failure
 
 export interface ShareLinkDeps {
-  library: Pick<ClipboardDatabase, 'getItem' | 'resolveImageContent'>
+  library: Pick<ClipboardDatabase, 'getItem' | 'resolveImageContent' | 'refuseUnreadable'>
   syncEngine: Pick<SyncEngine, 'getFirestoreContext' | 'resolveFullResImage' | 'materializeFileClip'>
   platform: NodeJS.Platform
   /** Asks the user before a link to a clip that looks secret. */
@@ -99,6 +99,7 @@ async function filePayload({ syncEngine }: ShareLinkDeps, clip: ClipboardItem, c
 
 /** What the link will hold; rejects with the reason when the clip cannot be had or shared. */
 export async function buildSharePayload(deps: ShareLinkDeps, clip: ClipboardItem): Promise<SharePayload> {
+  deps.library.refuseUnreadable(clip)
   const createdAt = deps.now?.() ?? Date.now()
   if (clip.type === 'image') return imagePayload(deps, clip, createdAt)
   if (clip.type === 'file') return filePayload(deps, clip, createdAt)

@@ -1,4 +1,5 @@
 import { randomBytes } from 'node:crypto'
+import Database from 'better-sqlite3'
 import sharp from 'sharp'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type { ItemMetadata } from '../../packages/shared/clip.ts'
@@ -179,6 +180,19 @@ it('writes nothing readable into an encrypted account', async () => {
   const recovery = a.copy('the code', { metadata: { vellumateRecoveryCode: true } })
   await a.pushNow(recovery)
   expect(clips()).toHaveLength(1)
+})
+
+it('leaves the account the content that is lost here', async () => {
+  const one = device()
+  const { id } = one.copy('wonder')
+  await one.pushNow(one.library.getItem(id)!)
+  const envelope = `enc:v1:${Buffer.alloc(40).toString('base64')}`
+  const damaged = new Database(one.library.path)
+  damaged.prepare('UPDATE clipboard_items SET content = ?').run(envelope)
+  damaged.close()
+  await one.pushNow(one.library.togglePin(id)!)
+  expect(clips()).toMatchObject([{ content: 'wonder' }])
+  expect(one.pending()).toEqual([])
 })
 
 it('never joins pictures that only look alike', async () => {

@@ -204,6 +204,8 @@ export function createClipWrite(context: SyncContext, reservations: Reservations
     const { uid } = user
     if (context.library.isOfFormerAccount(asked.id, uid)) return
     if (needsKey(context, uid)) throw new E2eeLockedWriteError()
+    // Its envelope would take the place of the content that the account still has.
+    if (context.library.isUnreadable(asked)) throw new StorageSkippedError('it cannot be read any more')
 
     const { documents } = cloud
     const given = isLookAlikeKey(asked.hash) ? withExactHash(asked) : asked

@@ -29,11 +29,17 @@ export function contentOf(store: Store, id: string): string {
   return content
 }
 
-/** Throws for a clip that was sealed with a key that is lost: its content is then the envelope itself. */
-export function refuseUnreadable(store: Store, { id, content }: Pick<ClipboardItem, 'id' | 'content'>): void {
-  if (!isEncrypted(content)) return
+type ReadClip = Pick<ClipboardItem, 'id' | 'content'>
+
+/** Whether a clip was sealed with a key that is lost: its content is then the envelope itself. */
+export function isUnreadable(store: Store, { id, content }: ReadClip): boolean {
+  if (!isEncrypted(content)) return false
   const row = store.get<{ content: string }>('SELECT content FROM clipboard_items WHERE id = ?', id)
-  if (row?.content === content)
+  return row?.content === content
+}
+
+export function refuseUnreadable(store: Store, clip: ReadClip): void {
+  if (isUnreadable(store, clip))
     throw new Error('This clip cannot be read any more: the key that it was encrypted with is lost.')
 }
 
