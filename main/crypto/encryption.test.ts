@@ -175,6 +175,21 @@ it('keeps what a device copied that was away while encryption went off and on ag
   expect(account.held()).not.toMatch(/wonder|offline/)
 })
 
+it('sends its history again once it has a key that took the place of its own', async () => {
+  const { device } = await account.first()
+  await device.copy('wonder')
+  await until(() => expect(account.cloud.in('users/ann/clipboard')).toHaveLength(1))
+  device.on(device.disable)
+  account.cloud.apply([{ kind: 'delete', path: 'users/ann/e2e/keywrap' }])
+  const second = account.add()
+  await second.enable()
+  await second.becomes('unlocked')
+  await device.enable()
+  await device.becomes('locked', { e2eeBlocked: 'key-replaced' })
+  expect(await device.encryption.unlockE2ee(second.state().e2eeRecoveryCode!)).toEqual({ ok: true })
+  await until(() => expect(second.texts()).toContain('wonder'))
+})
+
 it('hands the key on by QR code, whichever device shows it', async () => {
   const { device } = await account.first()
   const exported = device.encryption.exportSyncKey()!

@@ -107,6 +107,9 @@ export function acceptKeyCandidate(
   const { held } = sync
   if (source !== 'local' || !held.key?.equals(key) || held.keyId !== keyId) holdKey(context, userId, key, keyId)
 
+  // What the old key has sealed in the cloud, no other device can read any more.
+  if (stored && !isStoredKey) void sync.historyClear.sendAllAgain(userId)
+
   setE2eeEnabled(true)
   sync.published.emitState({
     e2ee: 'unlocked',

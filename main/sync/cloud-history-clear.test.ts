@@ -21,6 +21,7 @@ beforeEach(() => {
   Object.assign(device.context, {
     deletion: createCloudDeletion(device.context),
     files: { forgetTransfers: vi.fn(async () => {}) },
+    historyUpload: { backfillLocalHistory: vi.fn(async () => {}) },
   })
   clear = createCloudHistoryClear(device.context)
   vi.spyOn(console, 'warn').mockReturnValue()

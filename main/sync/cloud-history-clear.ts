@@ -203,10 +203,15 @@ export function createCloudHistoryClear(context: SyncContext): CloudHistoryClear
 
     // The copies kept here are often the only ones left: they stay, and go up anew with their clips.
     async sendAllAgain(userId) {
-      await context.files.forgetTransfers()
-      for await (const { id, metadata } of library.eachFileItem())
-        if (metadata.files) library.mergeItemMetadata(id, { files: undefined })
+      try {
+        await context.files.forgetTransfers()
+        for await (const { id, metadata } of library.eachFileItem())
+          if (metadata.files) library.mergeItemMetadata(id, { files: undefined })
+      } catch (error) {
+        console.warn('[sync] files count as sent that may have to go up again:', (error as Error).message)
+      }
       resetBackfill(userId)
+      void context.historyUpload.backfillLocalHistory(userId)
     },
   }
 }

@@ -17,7 +17,7 @@ export interface HistoryClearWatch {
  * joins the account only notes an earlier wipe: it sends its history up anyway.
  */
 export function watchHistoryClear(
-  context: Pick<SyncContext, 'historyClear' | 'historyUpload'>,
+  { historyClear }: Pick<SyncContext, 'historyClear'>,
   listening: Listening,
 ): HistoryClearWatch {
   const { userId, cloud } = listening
@@ -33,13 +33,8 @@ export function watchHistoryClear(
     if (typeof clearedAt !== 'number' || clearedAt <= getClearSeen(userId)) return
     setClearSeen(userId, clearedAt)
     if (isOld) return
-    try {
-      await context.historyClear.sendAllAgain(userId)
-      void context.historyUpload.backfillLocalHistory(userId)
-      console.log(`[sync] the account's history was wiped ${new Date(clearedAt).toISOString()}: sending it again`)
-    } catch (error) {
-      console.warn('[sync] following a wiped history failed:', (error as Error).message)
-    }
+    console.log(`[sync] the account's history was wiped ${new Date(clearedAt).toISOString()}: sending it again`)
+    await historyClear.sendAllAgain(userId)
   }
   const stop = cloud.documents.watchDocument(
     `users/${userId}/config/history`,

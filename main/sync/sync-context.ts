@@ -105,7 +105,7 @@ export interface CloudHistoryClear extends Pick<
   clearCloudHistory(): Promise<void>
   /** Brings the account's clips here that have not arrived yet; returns whether there were any. */
   fetchMissingClips(): Promise<boolean>
-  /** The account's cloud has lost what this device sent: all of it goes up again when sync runs. */
+  /** The account's cloud has lost what this device sent: all of it goes up again, now or when sync runs. Never rejects. */
   sendAllAgain(userId: string): Promise<void>
 }
 
