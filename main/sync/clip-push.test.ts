@@ -182,16 +182,19 @@ it('writes nothing readable into an encrypted account', async () => {
   expect(clips()).toHaveLength(1)
 })
 
-it('leaves the account the content that is lost here', async () => {
+it('leaves the account what is lost here', async () => {
   const one = device()
+  one.context.held.key = randomBytes(32)
   const { id } = one.copy('wonder')
   await one.pushNow(one.library.getItem(id)!)
+  const [{ enc } = {}] = clips()
   const envelope = `enc:v1:${Buffer.alloc(40).toString('base64')}`
   const damaged = new Database(one.library.path)
-  damaged.prepare('UPDATE clipboard_items SET content = ?').run(envelope)
+  damaged.prepare('UPDATE clipboard_items SET content = ?, metadata = ?').run(envelope, envelope)
   damaged.close()
   await one.pushNow(one.library.togglePin(id)!)
-  expect(clips()).toMatchObject([{ content: 'wonder' }])
+  await one.on(() => one.push.patchItemMetadata(one.library.getItem(id)!, { force: true }))
+  expect(clips()).toMatchObject([{ enc }])
   expect(one.pending()).toEqual([])
 })
 

@@ -211,7 +211,8 @@ export function createClipPush(context: SyncContext): ClipPush {
 
   /** Brings what was found out about a clip after its push to the account, without its content. */
   async function patchItemMetadata(clip: ClipboardItem, { silent = false, force = false } = {}): Promise<void> {
-    if (isRecoveryCodeClip(clip.metadata)) return
+    // What cannot be read here would be missing there afterwards.
+    if (isRecoveryCodeClip(clip.metadata) || library.isUnreadable(clip)) return
     const uid = runningSync(context)?.userId
     if (!uid) return force ? pushLater(clip) : undefined
     const wasPending = getPendingPushes(uid).includes(clip.id)
