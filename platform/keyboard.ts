@@ -18,7 +18,7 @@ export interface HeldKeyboard {
   /** How many of the keys told of before `atHand` no program has seen. */
   readonly unseen: number
   /** Erases the last characters in the program in front and pastes in their place, without a key between. */
-  replaceTyped(count: number): Promise<void>
+  replaceTyped(count: number, isTerminal: boolean): Promise<void>
   /** Passes on what was typed meanwhile. */
   release(): Promise<void>
 }

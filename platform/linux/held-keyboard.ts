@@ -7,6 +7,8 @@ export const MARK_KEYCODE = 255
 
 const BACKSPACE = 0xff08
 const CONTROL = 0xffe3
+const SHIFT = 0xffe1
+const INSERT = 0xff63
 const LETTER_V = 0x76
 /** Where V lies on keyboards that have no such letter. */
 const PLACE_OF_V = 55
@@ -95,12 +97,12 @@ export class X11Keyboard {
     this.#client.flush()
     const unseen = await Promise.race([marked, wait(MARK_MS, null)])
     const release = () => this.#release()
-    if (unseen !== null) return { unseen, replaceTyped: (count) => this.#replaceTyped(count), release }
+    if (unseen !== null) return { unseen, replaceTyped: this.#replaceTyped.bind(this), release }
     await release()
     return null
   }
 
-  async #replaceTyped(count: number): Promise<void> {
+  async #replaceTyped(count: number, isTerminal: boolean): Promise<void> {
     const { min_keycode: first, max_keycode: last } = this.#display
     const mapping = await answered<number[][]>((answer) =>
       this.#client.GetKeyboardMapping(first, last - first + 1, answer),
@@ -109,13 +111,14 @@ export class X11Keyboard {
       const at = mapping.findIndex((symbols) => symbols.includes(symbol))
       return at < 0 ? undefined : first + at
     }
-    const [backspace, control] = [codeOf(BACKSPACE), codeOf(CONTROL)]
-    if (!backspace || !control) throw new Error('This keyboard has no keys to erase and to paste with')
-    const letter = codeOf(LETTER_V) ?? PLACE_OF_V
-    await this.#untilFree([backspace, letter, ...(await this.#modifiers()).all])
+    const backspace = codeOf(BACKSPACE)
+    const modifier = codeOf(isTerminal ? SHIFT : CONTROL)
+    const key = isTerminal ? codeOf(INSERT) : (codeOf(LETTER_V) ?? PLACE_OF_V)
+    if (!backspace || !modifier || !key) throw new Error('This keyboard has no keys to erase and to paste with')
+    await this.#untilFree([backspace, key, ...(await this.#modifiers()).all])
     this.#client.UngrabKeyboard(CURRENT_TIME)
     for (let at = 0; at < count; at++) this.#press(backspace)
-    this.#press(control, letter)
+    this.#press(modifier, key)
     await this.#grab()
     await wait(FETCH_MS)
   }

@@ -65,6 +65,8 @@ export class LinuxClipboard extends Emitter<{ changed: [serial: number] }> imple
     return loaded !== null
   }
 
+  select = () => this.helper.ask('clipboard.select')
+
   async write({ text, html, image, raw = {} }: ClipboardFlavours): Promise<number> {
     if (image?.length === 0) throw new Error('An empty picture cannot be written')
     const flavours: [string, Uint8Array][] = []

@@ -279,7 +279,7 @@ it('holds keys back and passes them on', async () => {
   await display.run('xdotool', 'type', 'Cd')
   expect(field.text()).toBe('ab')
   await desktop.clipboard.write({ text: 'pasted ' })
-  await held?.replaceTyped(1)
+  await held?.replaceTyped(1, false)
   await held?.release()
   await soon(() => expect(field.text()).toBe('apasted Cd'))
 })

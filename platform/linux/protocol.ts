@@ -74,6 +74,7 @@ export interface HelperOperations {
   /** In the order asked for; null when the clipboard has changed since. */
   'clipboard.load'(serial: number, formats: readonly string[]): Uint8Array[] | null
   'clipboard.write'(flavours: readonly [format: string, bytes: Uint8Array][]): number
+  'clipboard.select'(): void
 
   'shortcuts.register'(accelerator: string, purpose: string): boolean
   'shortcuts.areLent'(): boolean

@@ -87,6 +87,10 @@ export class MemoryClipboard extends Emitter<{ changed: [serial: number] }> impl
     })
   }
 
+  select(): Promise<void> {
+    return this.calls.run('clipboard.select', [], () => {})
+  }
+
   write(flavours: ClipboardFlavours): Promise<number | null> {
     return this.calls.run('clipboard.write', [flavours], () => {
       if (flavours.image?.length === 0) throw new Error('An empty picture cannot be written')

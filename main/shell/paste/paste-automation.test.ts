@@ -19,15 +19,26 @@ function automation(platform: NodeJS.Platform, working: readonly string[]) {
 it('tries the other tool of a Linux desktop, and tells the user once when none works', async () => {
   const wayland = automation('linux', ['wtype'])
   wayland.paste.simulatePaste()
-  await vi.waitFor(() => expect(wayland.run.mock.calls.map(([file]) => file)).toEqual(['xdotool', 'wtype']))
+  await vi.waitFor(() => expect(wayland.run.mock.calls.map(([file]) => file)).toEqual(['bash', 'xdotool', 'wtype']))
   expect(wayland.events.toOverlay).not.toHaveBeenCalled()
 
   const without = automation('linux', [])
   without.paste.simulatePaste()
   without.paste.simulatePaste()
-  await vi.waitFor(() => expect(without.run).toHaveBeenCalledTimes(4))
+  await vi.waitFor(() => expect(without.run).toHaveBeenCalledTimes(6))
   await vi.waitFor(() => expect(without.events.toOverlay).toHaveBeenCalledTimes(1))
   expect(without.events.toOverlay).toHaveBeenCalledWith('paste:failed', expect.stringContaining('press Ctrl+V'))
+})
+
+it.each([
+  ['"gnome-terminal-server", "Gnome-terminal"', 'shift+Insert'],
+  ['"st", "st-256color"', 'shift+Insert'],
+  ['"mousepad", "Mousepad"', 'ctrl+v'],
+])('in front of %s presses %s', async (names, keys) => {
+  const { run, paste } = automation('linux', ['xdotool'])
+  run.mockResolvedValueOnce({ ok: true, stdout: Buffer.from(`WM_CLASS(STRING) = ${names}\n`) })
+  await paste.simulatePaste()
+  expect(run).toHaveBeenLastCalledWith('xdotool', ['key', keys], expect.anything())
 })
 
 it('under Wayland presses keys through the X server only in front of a window that hears them', async () => {

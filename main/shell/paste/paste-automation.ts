@@ -14,6 +14,9 @@ const LINUX_TOOL_MS = 1500
 const HELD_KEYS_STEP_MS = 25
 const HELD_KEYS_MS = 5000
 
+/** Parts of what the windows of terminals call themselves. */
+const TERMINALS = /term|konsole|kitty|alacritty|rxvt|tilix|guake|yakuake|ptyxis|ghostty|sakura|tilda|"st(?:-|")/i
+
 const HINTS: Partial<Record<NodeJS.Platform, string>> = {
   darwin:
     'Auto-paste needs Accessibility access — enable Vellumate in System Settings → Privacy & Security → Accessibility. Your clip is on the clipboard: press ⌘V.',
@@ -61,7 +64,7 @@ const MAC_PANES = [
 ] as const
 
 export interface PasteAutomationDeps {
-  desktop: Pick<Desktop, 'app' | 'dialogs' | 'keyboard'>
+  desktop: Pick<Desktop, 'app' | 'clipboard' | 'dialogs' | 'keyboard'>
   events: PageEvents
   tools?: Tools
 }
@@ -70,7 +73,7 @@ export type PasteAutomation = ReturnType<typeof createPasteAutomation>
 
 /** Keystrokes into the program in front. */
 export function createPasteAutomation({ desktop, events, tools = systemTools }: PasteAutomationDeps) {
-  const { app, dialogs, keyboard } = desktop
+  const { app, clipboard, dialogs, keyboard } = desktop
   const { platform, run } = tools
   let lastNoticeAt = 0
   let trustPoll: NodeJS.Timeout | undefined
@@ -81,13 +84,29 @@ export function createPasteAutomation({ desktop, events, tools = systemTools }: 
     return stdout.toString('utf8').trim() !== ''
   }
 
+  /**
+   * Whether a terminal of the X server is in front. It takes Ctrl+V for a character and pastes what is selected on
+   * Shift+Insert, so the clipboard's text is selected for it. The usual Ctrl+Shift+V may be the shelf's own shortcut.
+   */
+  async function prepareTerminal(): Promise<boolean> {
+    if (platform !== 'linux' || process.env.WAYLAND_DISPLAY) return false
+    const ask = ['-c', 'xprop -id "$(xdotool getactivewindow)" WM_CLASS 2>/dev/null']
+    const { stdout } = await run('bash', ask, { limit: LINUX_TOOL_MS })
+    if (!TERMINALS.test(stdout.toString('utf8'))) return false
+    await clipboard.select()
+    return true
+  }
+
   async function pressPasteKeys(areKeysHeld: boolean): Promise<boolean> {
     if (platform === 'darwin')
       return (await run('/usr/bin/osascript', ['-l', 'JavaScript', '-e', MAC_PASTE], { limit: 3500 })).ok
     if (platform === 'win32') return (await run('powershell.exe', sendKeys(120, '^v'), { limit: 2500 })).ok
     // Lifts the held keys for the moment. Let go of in that very moment they would stay down, so it is the last resort.
     const lifting = areKeysHeld ? ['--clearmodifiers'] : []
-    const byX11 = async () => (await run('xdotool', ['key', ...lifting, 'ctrl+v'], { limit: LINUX_TOOL_MS })).ok
+    const byX11 = async () => {
+      const keys = (await prepareTerminal()) ? 'shift+Insert' : 'ctrl+v'
+      return (await run('xdotool', ['key', ...lifting, keys], { limit: LINUX_TOOL_MS })).ok
+    }
     const byWayland = async () => (await run('wtype', WTYPE_PASTE, { limit: LINUX_TOOL_MS })).ok
     // Under Wayland xdotool answers that all is well also when it reaches no window.
     const ways = process.env.WAYLAND_DISPLAY
@@ -191,6 +210,7 @@ export function createPasteAutomation({ desktop, events, tools = systemTools }: 
   return {
     simulatePaste,
     simulateBackspaces,
+    prepareTerminal,
     notifyPasteFailed,
     openMacAccessibilitySettings,
     requestMacAccessibilityPermission,

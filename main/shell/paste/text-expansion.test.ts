@@ -37,7 +37,11 @@ beforeEach(() => {
 
 async function typeInto(text: string, between?: (desktop: ReturnType<typeof createMemoryDesktop>) => void) {
   const desktop = createMemoryDesktop()
-  const pasteAutomation = { simulateBackspaces: vi.fn(async () => {}), simulatePaste: vi.fn() }
+  const pasteAutomation = {
+    simulateBackspaces: vi.fn(async () => {}),
+    simulatePaste: vi.fn(),
+    prepareTerminal: async () => false,
+  }
   const library = { listSnippets: () => snippets.map((snippet) => ({ ...snippet, id: '', name: '' }) as never) }
   const clipboard = new SharedClipboard(desktop.clipboard)
   createTextExpansion({ desktop, library, clipboard, pasteAutomation }).syncTextExpansion()

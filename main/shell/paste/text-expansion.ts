@@ -36,7 +36,7 @@ export interface TextExpansionDeps {
   desktop: Pick<Desktop, 'keyboard'>
   library: Pick<ClipboardDatabase, 'listSnippets'>
   clipboard: SharedClipboard
-  pasteAutomation: Pick<PasteAutomation, 'simulatePaste' | 'simulateBackspaces'>
+  pasteAutomation: Pick<PasteAutomation, 'simulatePaste' | 'simulateBackspaces' | 'prepareTerminal'>
 }
 
 export type TextExpansion = ReturnType<typeof createTextExpansion>
@@ -70,7 +70,7 @@ export function createTextExpansion(deps: TextExpansionDeps) {
       await writeToClipboard(clipboard, { type: 'text', content: text + behind }, { plainTextOnly: true })
       isDeaf = true
       const count = trigger.length + 1 + behind.length
-      if (held) await held.replaceTyped(count)
+      if (held) await held.replaceTyped(count, await pasteAutomation.prepareTerminal())
       else {
         await pasteAutomation.simulateBackspaces(count)
         await pasteAutomation.simulatePaste()

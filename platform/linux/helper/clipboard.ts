@@ -9,7 +9,7 @@ import { core } from './core.ts'
 import { hasLayers } from './layers.ts'
 import { isPlasma } from './portal.ts'
 import { serverTime } from './screen.ts'
-import { atom, ClipboardOwner, type CopyReader, type Offer } from './selection.ts'
+import { atom, ClipboardOwner, SELECTED, type CopyReader, type Offer } from './selection.ts'
 import { FocusWindow, WaylandCopyReader } from './wayland-clipboard.ts'
 import { X11CopyReader } from './x11-clipboard.ts'
 
@@ -141,6 +141,13 @@ async function write(flavours: readonly [format: string, bytes: Uint8Array][]): 
   return serial
 }
 
+let selected: ClipboardOwner | undefined
+
+function select(): void {
+  selected ??= new ClipboardOwner(new Gtk.Invisible(), SELECTED)
+  selected.own(owner?.offered.filter(({ target }) => TEXT_OFFERS.includes(target)) ?? [], serverTime())
+}
+
 const MANAGER_MS = 300
 
 /** What we offer ends with this process: the desktop's clipboard manager may take it, else a tool keeps the text. */
@@ -199,4 +206,5 @@ export const clipboardOperations = {
     return wanted === serial ? loaded : null
   },
   'clipboard.write': write,
+  'clipboard.select': select,
 } satisfies Served<HelperOperations>

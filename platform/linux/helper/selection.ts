@@ -20,13 +20,18 @@ export const OWNER_SILENT_MS = 2000
 
 export const atom = (name: string) => Gdk.Atom.intern(name, false)
 export const CLIPBOARD = atom('CLIPBOARD')
+/** What is marked in some window, which a middle click pastes. */
+export const SELECTED = atom('PRIMARY')
 
-/** Puts contents on the clipboard and hands them out while nobody else has copied. */
+/** Puts contents on the clipboard, or in the place of what is selected, and hands them out while nobody else has copied. */
 export class ClipboardOwner {
   /** In the order of the numbers that GTK asks by. */
   offered: readonly Offer[] = []
 
-  constructor(readonly widget: Gtk.Widget) {
+  constructor(
+    readonly widget: Gtk.Widget,
+    readonly selection = CLIPBOARD,
+  ) {
     widget.connect('selection-get', (_widget, data, info) => {
       const offer = this.offered[info]
       if (!offer) return
@@ -40,15 +45,15 @@ export class ClipboardOwner {
   }
 
   get isOwner(): boolean {
-    return Gdk.selection_owner_get_for_display(this.widget.get_display(), CLIPBOARD) === this.widget.get_window()
+    return Gdk.selection_owner_get_for_display(this.widget.get_display(), this.selection) === this.widget.get_window()
   }
 
   own(offers: readonly Offer[], time: number): void {
     this.offered = offers
-    Gtk.selection_clear_targets(this.widget, CLIPBOARD)
+    Gtk.selection_clear_targets(this.widget, this.selection)
     // All at once: some desktops take each call for a copy of its own.
     const entries = offers.map(({ target }, info) => Gtk.TargetEntry.new(target, 0, info))
-    Gtk.selection_add_targets(this.widget, CLIPBOARD, entries)
-    if (!Gtk.selection_owner_set(this.widget, CLIPBOARD, time)) throw new Error('The clipboard could not be taken')
+    Gtk.selection_add_targets(this.widget, this.selection, entries)
+    if (!Gtk.selection_owner_set(this.widget, this.selection, time)) throw new Error('The clipboard could not be taken')
   }
 }
