@@ -44,7 +44,14 @@ export function clipHandlers(services: CoreServices) {
       if (clip) void syncEngine.patchItemMetadata(clip, { force: true })
       return changed(clip)
     },
-    'clipboard:duplicate': (_asking, id) => {
+    'clipboard:duplicate': async (_asking, id) => {
+      const clip = library.getItem(id)
+      // The copy must not need what the cloud keeps for the first clip: that one may be deleted for good.
+      if (clip?.type === 'image') await syncEngine.resolveFullResImage(clip)
+      if (clip?.type === 'file')
+        await syncEngine
+          .materializeFileClip(clip)
+          .catch((error: Error) => console.warn('[clipboard] duplicated without its files:', error.message))
       const copy = library.duplicateItem(id)
       if (copy) void syncEngine.pushItem(copy)
       return changed(copy)

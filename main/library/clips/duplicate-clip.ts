@@ -12,6 +12,8 @@ export function duplicateItem(store: Store, id: string, now = Date.now()): Clipb
   const clip = getItem(store, id)
   if (!clip) return null
   const { imagePath: _, contentEventAt: __, localAssets: ___, fileTransfers: ____, ...metadata } = clip.metadata
+  // With its files here it gets its own in the cloud; without, those of the first are all that it has.
+  if (clip.type === 'file' && clip.content) delete metadata.files
   const texts = { title: `${clip.title} (copy)`, preview: clip.preview }
   const copy = randomUUID()
   insertClip(store, {

@@ -4,9 +4,9 @@ import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import sharp from 'sharp'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { type AccountDevice, startAccount } from '../../test/account-devices.ts'
-import { until } from '../../test/until.ts'
-import { dataUrlBytes } from '../core/pictures.ts'
+import { type AccountDevice, startAccount } from '../../../test/account-devices.ts'
+import { until } from '../../../test/until.ts'
+import { dataUrlBytes } from '../../core/pictures.ts'
 
 const WIDTH = 700
 const STORY = 'a story in a file'
@@ -103,4 +103,18 @@ it('stays encrypted while something of it cannot be fetched, and says how much',
   account.cloud.answerInstead = answerInstead
   await until(async () => expect(await a.ask('e2ee:disable')).toEqual({ ok: true }))
   expect([await widthAt(a), await storyAt(a)]).toEqual([WIDTH, STORY])
+}, 60_000)
+
+it('leaves a duplicate its picture and files when the first clip is deleted for good', async () => {
+  const [a, b] = await heirs()
+  for (const type of ['image', 'file']) {
+    const { id } = clipOf(b, type)
+    await b.ask('clipboard:duplicate', id)
+    await b.ask('clipboard:delete', id)
+    await b.ask('trash:purge', id)
+  }
+  await until(() => expect(account.cloud.objects.stored.size).toBe(2))
+  await until(() => expect(clipOf(a, 'file').title).toContain('(copy)'))
+  await until(() => expect(clipOf(a, 'image').title).toContain('(copy)'))
+  await until(async () => expect([await widthAt(a), await storyAt(a), await storyAt(b)]).toEqual([WIDTH, STORY, STORY]))
 }, 60_000)
