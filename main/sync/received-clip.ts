@@ -78,7 +78,8 @@ export async function storeCloudClip(
       // The id may belong to another content here: then the clip gets one of its own.
       ...((!hashOfId || hashOfId === hash) && { id }),
       type: document.type,
-      content: opened.content,
+      // For files it names paths, and these would be paths of this computer: the next upload would send what lies there.
+      content: document.type === 'file' ? '' : opened.content,
       preview: opened.preview,
       title: opened.title,
       sourceApp: opened.sourceApp,
