@@ -22,8 +22,28 @@ const rowids = (store: Store, sql: string, ...values: SqlValue[]) =>
 /** Control characters end a word as well: the full-text engine stops at a NUL. */
 const wordsOf = (query: string): string[] => query.split(/[\s\p{Cc}]+/u).filter(Boolean)
 
+/** Chinese and Japanese put no space between words: a whole phrase is one entry of the index, or term. */
+const UNSPACED = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]/u
+const FIRST_UNSPACED = '\u2e80'
+const MOST_TERMS = 200
+
+/** The terms of the index in which such a word stands, anywhere. */
+function termsWith(store: Store, word: string): string[] {
+  store.db.exec(`CREATE VIRTUAL TABLE IF NOT EXISTS temp.clip_terms USING fts5vocab(main, clipboard_items_fts, row)`)
+  const sql = `SELECT term FROM temp.clip_terms WHERE term >= ? AND instr(term, ?) LIMIT ${MOST_TERMS}`
+  return store.statement(sql).pluck().all(FIRST_UNSPACED, word.toLowerCase()) as string[]
+}
+
 /** Every word must begin a word of the clip. Quoted, no word is read as an operator. */
-const matchExpression = (words: readonly string[]) => words.map((word) => `"${word.replaceAll('"', '""')}"*`).join(' ')
+function matchExpression(store: Store, words: readonly string[]): string {
+  const begins = (word: string) => `"${word.replaceAll('"', '""')}"*`
+  const inPhrases = words.filter((word) => UNSPACED.test(word))
+  const others = words.filter((word) => !UNSPACED.test(word))
+  if (inPhrases.length === 0) return others.map(begins).join(' ')
+  const anyOf = (word: string) => `(${[word, ...termsWith(store, word)].map(begins).join(' OR ')})`
+  // A lone mark is no word to the engine, which then finds nothing for "AND".
+  return [...inPhrases.map(anyOf), ...others.filter(plainWords).map(begins)].join(' AND ')
+}
 
 /** A text as the full-text engine sees it: its words in lower case without accents, one space before each. */
 const plainWords = (text: string): string => {
@@ -37,7 +57,7 @@ function maskedMatches(store: Store, words: readonly string[]): number[] {
   if (wanted.length === 0) return []
   return findMaskedClips(store, (text) => {
     const plain = plainWords(text)
-    return wanted.every((word) => plain.includes(word))
+    return wanted.every((word) => plain.includes(UNSPACED.test(word) ? word.trim() : word))
   })
 }
 
@@ -110,7 +130,7 @@ export interface SearchScope extends Selection {
  */
 export function findPage(store: Store, scope: SearchScope, query: string, limit: number, offset: number): number[] {
   const words = wordsOf(query)
-  const expression = matchExpression(words)
+  const expression = matchExpression(store, words)
   const masked = maskedMatches(store, words)
   if (scope.created) {
     const { startMs, endMs } = scope.created

@@ -37,6 +37,15 @@ describe('search', () => {
     expect(found(text)).toEqual([text])
   })
 
+  it('finds words inside of phrases that are written without spaces', () => {
+    store('東京タワーの写真', '写真を撮る tomorrow', '東京駅', 'photo')
+    expect(found('写真')).toEqual(['写真を撮る tomorrow', '東京タワーの写真'])
+    expect(found('タワー 写真')).toEqual(['東京タワーの写真'])
+    expect(found('写真 - tom')).toEqual(['写真を撮る tomorrow'])
+    expect(meant('写真 tom')).toEqual(['写真を撮る tomorrow'])
+    expect(found('大阪')).toEqual([])
+  })
+
   it('agrees with itself however common the words are', () => {
     const count = 2600
     library['store'].transaction(() => {
