@@ -12,6 +12,7 @@ import { imageDupKeyFromDataUrl } from '../capture/clipboard/clipboard-signature
 import { markSyncedDupKey } from '../capture/synced-pictures.ts'
 import { forgetPendingFlags } from '../core/pending-operations.ts'
 import { getBackupRestoredAt } from '../core/sync-progress.ts'
+import { holdsClip } from './deleted-documents.ts'
 import { storeCloudClip } from './received-clip.ts'
 import type { SyncContext } from './sync-context.ts'
 
@@ -51,6 +52,7 @@ function applyTombstone(context: SyncContext, clip: CloudClipboardDocument, dele
     callbacks().remoteDelete(trashed)
     if (context.session.user) forgetPendingFlags(context.session.user.uid, [hash])
   }
+  if (clip.erasedAt > 0 && !holdsClip(clip)) library.purgeDeletedByHash(hash, clip.erasedAt)
   giveBack(context, hash, deletedAt)
   return 'told'
 }

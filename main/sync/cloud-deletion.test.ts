@@ -130,6 +130,7 @@ it('restores and erases a whole bin, files included, and counts what is refused'
     id: 'picture',
     hash: 'p',
     deletedAt: 9000,
+    erasedAt: expect.any(Number),
     updatedAt: 9000,
     deviceId: expect.any(String),
     syncedAt: expect.any(Number),

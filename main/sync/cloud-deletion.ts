@@ -146,7 +146,7 @@ export function createCloudDeletion(context: SyncContext): CloudDeletion {
 
   /**
    * Erases clips for good, their files before the documents that name them: what a quit leaves over can be erased again.
-   * The mark that a clip was deleted stays for devices that are away just now.
+   * The mark that a clip was deleted stays, so that the other devices erase it as well.
    */
   async function purge(documents: CloudDocuments, userId: string, clips: readonly CloudClipboardDocument[]) {
     await Promise.all(
@@ -154,12 +154,13 @@ export function createCloudDeletion(context: SyncContext): CloudDeletion {
         .filter(({ type, storagePath }) => storagePath || type === 'file')
         .map(({ id }) => deleteStorageForClip(userId, id)),
     )
+    const erasedAt = Date.now()
     for (let from = 0; from < clips.length; from += PURGE_BATCH)
       await documents.writeAll(
         clips.slice(from, from + PURGE_BATCH).map((clip) => ({
           kind: 'set',
           path: `${clipsOf(userId)}/${clip.id}`,
-          fields: markOfDeletion(clip),
+          fields: { ...markOfDeletion(clip), erasedAt: Math.max(erasedAt, clip.deletedAt ?? 0) },
         })),
       )
     forgetMemberships(new Set(clips.map(({ hash }) => hash)))

@@ -20,7 +20,7 @@ afterEach(async () => {
   await account.close()
 })
 
-it('brings a copy onto the other device within moments, and deletes and restores it on both', async () => {
+it('brings a copy onto the other device within moments, and deletes, restores and erases it on both', async () => {
   const [a, b] = await start(2)
   await a!.copy('hello')
   await until(() => expect(b!.clipboard()).toBe('hello'))
@@ -30,6 +30,11 @@ it('brings a copy onto the other device within moments, and deletes and restores
   await until(() => expect(a!.texts()).toEqual([]))
   await a!.ask('trash:restore', clip!.id)
   await until(() => expect(b!.texts()).toEqual(['hello']))
+
+  await a!.ask('clipboard:delete', clip!.id)
+  await until(() => expect(b!.texts()).toEqual([]))
+  await b!.ask('trash:purgeAll')
+  await until(async () => expect(await a!.ask('trash:list')).toMatchObject({ ok: true, items: [] }))
 })
 
 it('keeps the newest of both sides when a device was cut off, and says so meanwhile', async () => {

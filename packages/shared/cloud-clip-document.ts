@@ -41,6 +41,8 @@ export interface CloudClipboardDocument {
   captureOrigin?: CaptureOrigin
   /** In Recently Deleted since then. */
   deletedAt: number | null
+  /** When the user erased it for good; 0 when not. Only what tells of the deletion is left then. */
+  erasedAt: number
   restoredAt: number
   /** The server's time of the last write; 0 when not confirmed yet. */
   syncedAt: number
@@ -87,6 +89,7 @@ export function readClipDocument(
     ...((captureOrigin === 'screenshot' || captureOrigin === 'clipboard') && { captureOrigin }),
     // Deleted, though nobody knows when: that is still deleted.
     deletedAt: deletedAt ? knownTime(deletedAt) || now : null,
+    erasedAt: knownTime(fields.erasedAt),
     restoredAt: knownTime(fields.restoredAt),
     syncedAt: knownTime(fields.syncedAt),
   }

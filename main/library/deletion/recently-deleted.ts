@@ -266,9 +266,9 @@ export function purgeDeletedItemLocal(store: Store, id: string): void {
 }
 
 /** A look-alike key is no content: different pictures share it, and what is erased is gone. */
-export const purgeDeletedByHash = (store: Store, hash: string): string[] =>
+export const purgeDeletedByHash = (store: Store, hash: string, until = Number.MAX_SAFE_INTEGER): string[] =>
   hash && !isLookAlikeKey(hash)
-    ? eraseForUser(store, clipsWhere(store, 'hash = ? AND deleted_at IS NOT NULL', hash))
+    ? eraseForUser(store, clipsWhere(store, 'hash = ? AND deleted_at <= ?', hash, until))
     : []
 
 /** Erases one clip at once, and its content's memberships even where another copy is live. */
