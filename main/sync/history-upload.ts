@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { ClipboardItem } from '../../packages/shared/clip.ts'
 import { readClipDocument } from '../../packages/shared/cloud-clip-document.ts'
 import { clipContentEventAt, clipShelfRecency } from '../../packages/shared/shelf-rules.ts'
@@ -65,18 +66,20 @@ export function createHistoryUpload(context: SyncContext): HistoryUpload {
       if (!isStillRunning(userId)) return false
       const page = library.getItemsBefore(place, PAGE)
       if (page.length === 0) return true
-      for (const group of groupsOf(page, AT_ONCE)) {
-        const missing = group.filter(({ hash }) => !received.has(hash))
-        await Promise.all(missing.map((clip) => uploadForBackfill(userId, clip)))
+      const missing = page.filter(({ id, hash }) => !received.has(hash) && !library.isOfFormerAccount(id, userId))
+      for (const group of groupsOf(missing, AT_ONCE)) {
+        await Promise.all(group.map((clip) => uploadForBackfill(userId, clip)))
         if (!isStillRunning(userId)) return false
         setBackfillCursor(userId, group.at(-1)!.updatedAt)
-        if (isFirst && missing.length > 0) {
+        if (isFirst) {
           isFirst = false
           callbacks().remoteRefresh()
           publishSynced()
         }
       }
       place = { at: page.at(-1)!.updatedAt, id: page.at(-1)!.id }
+      // Thousands that need not go up must not hold up everything else.
+      await nextTurn()
     }
   }
 
@@ -154,6 +157,7 @@ export function createHistoryUpload(context: SyncContext): HistoryUpload {
       }
       const last = page.at(-1)
       if (!last) return uploaded
+      await nextTurn()
       place = { at: last.updatedAt, id: last.id }
     }
   }
