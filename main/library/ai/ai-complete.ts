@@ -1,4 +1,5 @@
 import { callBackend, isSignedIn } from '../../core/backend-functions.ts'
+import { isBackendConfigured } from '../../core/configuration.ts'
 
 export interface AiRequest {
   action: string
@@ -11,7 +12,8 @@ export interface AiRequest {
 
 /** Asks the cloud's model and gives its answer. Fails with the cloud's own words. Without an account nothing is sent. */
 export async function aiComplete(request: AiRequest): Promise<string> {
-  if (!(await isSignedIn())) throw new Error('Firebase not initialized — sign in to use cloud AI.')
+  if (!isBackendConfigured) throw new Error('Firebase not initialized — sign in to use cloud AI.')
+  if (!(await isSignedIn())) throw new Error('Sign in to use cloud AI.')
   const reply = await callBackend<{ text?: unknown } | null>('aiComplete', request)
   return typeof reply?.text === 'string' ? reply.text : ''
 }
