@@ -59,6 +59,8 @@ interface AppStoreData {
   /** In the order of selection, which is the order of pasting. */
   selectedIds: ReadonlySet<string>
   currentClipboardId: string | null
+  /** The clip that came last, wherever its time puts it. */
+  lastNewId: string | null
   /** Older results exist beyond the loaded ones. */
   hasMore: boolean
   /** Newer results were dropped from the loaded ones and can be had again. */
@@ -125,6 +127,7 @@ const INITIAL: AppStoreData = {
   loadError: null,
   isOverlayVisible: false,
   selectedIds: new Set(),
+  lastNewId: null,
   currentClipboardId: null,
   hasMore: false,
   hasNewer: false,

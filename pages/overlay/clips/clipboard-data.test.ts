@@ -52,18 +52,6 @@ test.each([
   expect(store.getState()).toMatchObject({ selectedId: 'new', searchQuery: '' })
 })
 
-test('opens on the last copy though a clip of a clock that goes ahead stands before it', async () => {
-  const { push } = await startList()
-  store.getState().setOverlayVisible(false)
-  const now = Date.now()
-  for (const [id, createdAt] of [['ahead', now + 60_000] as const, ['copied', now] as const]) {
-    push('clipboard:new', { ...sampleClips(1)[0]!, id, createdAt, updatedAt: createdAt })
-    push('clipboard:current', id)
-  }
-  expect(ids().slice(0, 2)).toEqual(['ahead', 'copied'])
-  expect(store.getState().selectedId).toBe('copied')
-})
-
 describe('paging', () => {
   test('slides a window of 250 clips down the results and back without losing one', async () => {
     const { list } = await startList()

@@ -40,14 +40,6 @@ export function createClipList() {
   let deletions = 0
   let pagingRuns = 0
   let timer: ReturnType<typeof setTimeout> | undefined
-  let lastNewId: string | null = null
-
-  /** The shelf opens on the last copy, also where clips of a clock that goes ahead stand before it. */
-  function selectLastCopy() {
-    const { isOverlayVisible, currentClipboardId, items } = store.getState()
-    if (isOverlayVisible || lastNewId !== currentClipboardId) return
-    if (items.some(({ id }) => id === lastNewId)) store.setState({ selectedId: lastNewId })
-  }
 
   function moveTo(start: number, next: number, firstItemIndex: number) {
     windowStart = start
@@ -65,7 +57,6 @@ export function createClipList() {
     if (isNewSearch) store.setState({ selectedId: items[0]?.id ?? null })
     store.setState({ shownView: view.signature })
     store.getState().setItems(items, page.length === PAGE_SIZE)
-    selectLastCopy()
     markQueryLoaded(view.filters.query)
     store.setState({ isLoading: false, loadError: null })
   }
@@ -191,7 +182,7 @@ export function createClipList() {
     const state = store.getState()
     const { removeItem, items } = state
     if (!keepIfCopiedAnew(clip)) return
-    lastNewId = clip.id
+    store.setState({ lastNewId: clip.id })
     removeItem(CAPTURE_GHOST_ID)
     if (!state.isOverlayVisible && (windowStart > 0 || !isUnfiltered(state) || state.selectedIds.size > 0)) {
       // The next opening is for what was just copied, not for what was looked for before.
@@ -204,7 +195,6 @@ export function createClipList() {
     } else {
       const isKnown = items.some((item) => item.id === clip.id)
       if (insert(clip) && !isKnown) nextOffset = Math.min(nextOffset + 1, MAX_WINDOW_ITEMS)
-      selectLastCopy()
     }
   }
 
@@ -264,10 +254,7 @@ export function createClipList() {
   function start() {
     const { clipboard, collections, settings, sync } = core()
     const { updateItem, setSettings } = store.getState()
-    const setCurrent = (currentClipboardId: string | null) => {
-      store.setState({ currentClipboardId })
-      selectLastCopy()
-    }
+    const setCurrent = (currentClipboardId: string | null) => store.setState({ currentClipboardId })
 
     void Promise.all([collections.list(), settings.get()]).then(([list, record]) => {
       store.getState().setCollections(list)

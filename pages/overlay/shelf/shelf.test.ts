@@ -160,6 +160,19 @@ test('draws nothing while hidden, and begins with the newest clip when shown aga
   await close()
 })
 
+test('opens on the last copy though a clip of a clock that goes ahead stands before it', async () => {
+  const { push, selected, close } = await openShelf()
+  await push('overlay:visibility', false)
+  const now = Date.now()
+  for (const [preview, createdAt] of [['ahead', now + 60_000] as const, ['just copied', now] as const]) {
+    await push('clipboard:new', { ...sampleClips(1)[0]!, id: preview, preview, createdAt, updatedAt: createdAt })
+    await push('clipboard:current', preview)
+  }
+  await push('overlay:visibility', true)
+  expect(await selected().innerText()).toContain('just copied')
+  await close()
+})
+
 test('a search of the last time is still there, and the first letter typed begins a new one', async () => {
   const { page, push, close } = await openShelf()
   const field = page.getByRole('textbox', { name: 'Search clips' })

@@ -219,10 +219,12 @@ export const ClipboardShelf = memo(function ClipboardShelf(props: ClipboardShelf
   // The shelf exists only while the overlay is shown, so its mounting is the showing: it begins with the newest clips.
   const isScrolledAway = useRef(hasNewer)
   useEffect(() => {
-    const { items, selectedIds, setSelectedId, setRevealSensitive } = store.getState()
+    const { items, selectedIds, lastNewId, currentClipboardId, setSelectedId, setRevealSensitive } = store.getState()
     setRevealSensitive(false)
+    // Where a clock went ahead, older clips stand before the last copy.
+    const lastCopy = items.find(({ id }) => id === lastNewId && id === currentClipboardId)
     // Clips that were gathered before are still selected, and the newest one is none of them.
-    if (selectedIds.size === 0) setSelectedId(items[0]?.id ?? null)
+    if (selectedIds.size === 0) setSelectedId((lastCopy ?? items[0])?.id ?? null)
     if (isScrolledAway.current) onRefresh()
   }, [onRefresh])
 
