@@ -18,7 +18,11 @@ it('sets encryption up by itself on the first device, and the cloud never reads 
   account.cloud.apply([
     { kind: 'set', path: 'users/ann/snippets/s1', fields: { id: 's1', trigger: ';wonder', body: 'wonder' } },
     { kind: 'set', path: 'users/ann/collections/g1', fields: { id: 'g1', name: 'wonders', rules: null } },
-    { kind: 'set', path: 'users/ann/clipboard/c1', fields: { hash: 'h', content: 'wonder', createdAt: 5 } },
+    {
+      kind: 'set',
+      path: 'users/ann/clipboard/c1',
+      fields: { hash: 'h', type: 'text', content: 'wonder', createdAt: 5 },
+    },
   ])
   const { device, recoveryCode } = await account.first()
   expect(recoveryCode).toMatch(/^(\w{4}-){4}\w{4}$/)
