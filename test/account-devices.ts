@@ -91,8 +91,10 @@ export async function startAccount({ isEncrypted = false } = {}) {
   return {
     cloud,
     uid,
-    async device({ byGoogle = false } = {}): Promise<AccountDevice> {
+    /** Without `autoCopy` it leaves the other devices' copies in the history. */
+    async device({ byGoogle = false, autoCopy = true } = {}): Promise<AccountDevice> {
       const device = await startDevice(cloud, deviceFolder())
+      if (!autoCopy) await device.ask('settings:update', { autoCopyRemoteClipboard: false })
       await (byGoogle ? device.signInWithGoogle() : device.signIn())
       return device
     },

@@ -44,11 +44,12 @@ async function turnOff(context: CryptoContext): Promise<IpcResult> {
       throw error
     }
     context.stopBlockedWatch()
+    // Before anything goes: after a quit in the middle the next start sends the history.
+    await historyClear.sendAllAgain(userId)
     forgetEncryption(context, userId)
     await engine.clearCloudHistory()
     context.stopLockedHandoffWatch()
     published.emitState({ e2ee: 'off' })
-    await historyClear.sendAllAgain(userId)
     startSync(context)
     return { ok: true }
   } catch (error) {

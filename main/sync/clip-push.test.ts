@@ -1,4 +1,5 @@
 import { randomBytes } from 'node:crypto'
+import { rmSync } from 'node:fs'
 import Database from 'better-sqlite3'
 import sharp from 'sharp'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
@@ -239,4 +240,14 @@ it('puts a large picture beside the documents, and waits when that fails for the
     content: expect.stringMatching(/^data:image\/jpeg/),
   })
   expect(cloud.objects.has(storagePath)).toBe(true)
+})
+
+it('leaves the account its picture when the one here is gone', async () => {
+  const a = device()
+  const { id } = a.library.upsertItem({ type: 'image', content: PIXEL })
+  await a.pushNow(a.library.getItem(id)!)
+  a.library.offloadImageToDisk(id)
+  rmSync(a.library.getItem(id)!.metadata.imagePath!)
+  await a.pushNow(a.library.togglePin(id)!)
+  expect(clips()).toMatchObject([{ content: PIXEL }])
 })

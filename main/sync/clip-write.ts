@@ -79,8 +79,9 @@ export function humanSize(bytes: number): string {
   return `${bytes >= 10 || unit === 0 ? Math.round(bytes) : bytes.toFixed(1)} ${units[unit]}`
 }
 
-/** Another device's picture, whose full size has not been needed here so far. */
-const hasOnlySmallPicture = ({ type, metadata }: ClipboardItem) => type === 'image' && Boolean(metadata.storagePath)
+/** Another device's picture, whose full size has not been needed here so far; or its file here has gone. */
+const lacksFullPicture = ({ type, content, metadata }: ClipboardItem) =>
+  type === 'image' && (!content || Boolean(metadata.storagePath))
 
 /** Writing one clip to the account whole: the same content of all devices ends in one document. */
 export function createClipWrite(context: SyncContext, reservations: Reservations) {
@@ -129,9 +130,11 @@ export function createClipWrite(context: SyncContext, reservations: Reservations
     known: CloudClipboardDocument | null,
   ) {
     const isSealed = keyFor(context, userId) !== null
-    if (hasOnlySmallPicture(clip)) {
+    if (lacksFullPicture(clip)) {
+      const content = clip.content || known?.content
+      if (!content) throw new StorageSkippedError('the picture is missing on this computer')
       const storageEncrypted = known ? known.metadata.storageEncrypted === true : isSealed
-      return { content: clip.content, storagePath: known?.storagePath ?? null, storageEncrypted }
+      return { content, storagePath: known?.storagePath ?? null, storageEncrypted }
     }
     if (clip.type === 'image' && clip.content.length > LARGE_CONTENT_THRESHOLD && !storageGate.isUnavailable()) {
       try {
@@ -236,7 +239,7 @@ export function createClipWrite(context: SyncContext, reservations: Reservations
     const fields: CloudFields =
       found && !isRevived && flaggedAt === null && isBackfillDone(uid) ? { ...unflagged } : { ...sealed }
     // The device with the full size may be sending it at this moment.
-    if (hasOnlySmallPicture(whole)) delete fields.storagePath
+    if (lacksFullPicture(whole)) delete fields.storagePath
     // A copied web page can bring more beside its text than a document holds.
     const size = Buffer.byteLength(JSON.stringify(fields))
     if (size > DOCUMENT_LIMIT) throw new StorageSkippedError(`content too large to inline (${size} bytes) — kept local`)

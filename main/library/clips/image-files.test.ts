@@ -44,6 +44,13 @@ test('a file that breaks off is not taken for the picture', () => {
   expect(library.getItem(id)!.content).toBe(dataUrl('image/png', 'the whole picture'))
 })
 
+test('a library that has moved finds its pictures', () => {
+  const id = addPicture(PIXEL)
+  library.offloadImageToDisk(id)
+  library.mergeItemMetadata(id, { imagePath: `/home/before/Vellumate/vellumate-images/${id}.png` })
+  expect(library.getItem(id)!.content).toBe(PIXEL)
+})
+
 test('a path outside the folder is neither read nor removed', () => {
   const outside = join(folder.folder, 'outside.png')
   writeFileSync(outside, 'x')

@@ -1,5 +1,5 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs'
-import { dirname, join, resolve } from 'node:path'
+import { basename, dirname, join, resolve } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { ClipboardItem, ItemMetadata } from '../../../packages/shared/clip.ts'
 import { dataUrlBytes } from '../../core/pictures.ts'
@@ -37,11 +37,17 @@ export function parseDataUrl(text: string): { mime: string; base64: string } | n
   return base64 ? { mime, base64 } : null
 }
 
-/** Metadata can come from another device or an imported file: a path is followed only into the library's own folder. */
+/**
+ * Metadata can come from another device or an imported file: a path is followed only into the library's own folder. A
+ * library that has moved, as with a new computer, finds its pictures there too.
+ */
 function ownImage(store: Store, path: unknown): string | null {
   if (typeof path !== 'string' || !path) return null
   const file = resolve(path)
-  return dirname(file) === resolve(imageDir(store)) ? file : null
+  const folder = resolve(imageDir(store))
+  if (dirname(file) === folder) return file
+  const moved = join(folder, basename(file))
+  return basename(dirname(file)) === basename(folder) && existsSync(moved) ? moved : null
 }
 
 /** A full disk once left pictures that break off; what is no more than the beginning of one does not count as it. */

@@ -45,7 +45,7 @@ async function heirs(): Promise<[AccountDevice, AccountDevice]> {
   await until(async () => expect(await account.clips()).toHaveLength(3))
   await until(() => expect(account.cloud.objects.stored.size).toBe(2))
 
-  for (const _ of [1, 2]) devices.push(await account.device())
+  for (const _ of [1, 2]) devices.push(await account.device({ autoCopy: false }))
   for (const device of devices) {
     await until(() => expect(clipOf(device, 'image')?.metadata.storagePath).toEqual(expect.any(String)))
     await until(() => expect(clipOf(device, 'file')?.metadata.files).toHaveLength(1))
@@ -103,6 +103,30 @@ it('stays encrypted while something of it cannot be fetched, and says how much',
   account.cloud.answerInstead = answerInstead
   await until(async () => expect(await a.ask('e2ee:disable')).toEqual({ ok: true }))
   expect([await widthAt(a), await storyAt(a)]).toEqual([WIDTH, STORY])
+}, 60_000)
+
+it('loses nothing to a sign-out or a quit in the middle', async () => {
+  const [a, b] = await heirs()
+  const before = JSON.stringify(await account.clips())
+  const [answer] = await Promise.all([a.ask('e2ee:disable'), a.ask('sync:signOut')])
+  expect(answer).toMatchObject({ ok: false })
+  expect(JSON.stringify(await account.clips())).toBe(before)
+  expect(account.cloud.objects.stored.size).toBe(2)
+
+  const isKeyThere = () => account.cloud.fields(`users/${account.uid}/e2e/keywrap`) !== undefined
+  const turnedOff = b.ask('e2ee:disable').catch(() => {})
+  await until(() => expect(isKeyThere()).toBe(false))
+  const again = await b.kill()
+  devices.splice(1, 1, again)
+  await turnedOff
+  await again.on(() => again.syncEngine.enable())
+  await a.signIn()
+  for (const device of [again, a]) {
+    // Where it stopped decides whether the user is asked.
+    if (device.state().e2eeBlocked) expect(await device.ask('e2ee:continueWithoutEncryption')).toEqual({ ok: true })
+    await until(() => expect(device.state()).toMatchObject({ e2ee: 'off', enabled: true }))
+  }
+  await until(async () => expect(await widthAt(a)).toBe(WIDTH))
 }, 60_000)
 
 it('leaves a duplicate its picture and files when the first clip is deleted for good', async () => {
