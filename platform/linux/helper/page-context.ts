@@ -48,6 +48,9 @@ function withoutGraphics<Made>(make: () => Made): Made {
   }
 }
 
+/** Each page's process adds up its memory now and then, for 10 ms: every 30 seconds unless told otherwise. */
+const MEMORY_CHECK_S = 600
+
 /** One web context for all windows, so that they share what pages store. */
 export function openPageContext(start: HelperStart, findWindow: typeof windowOfView): void {
   windowOfView = findWindow
@@ -57,7 +60,11 @@ export function openPageContext(start: HelperStart, findWindow: typeof windowOfV
   })
   const cookies = GLib.build_filenamev([start.pageStorage, 'cookies.sqlite'])
   storage.get_cookie_manager().set_persistent_storage(cookies, WebKit2.CookiePersistentStorage.SQLITE)
-  context = withoutGraphics(() => new WebKit2.WebContext({ website_data_manager: storage }))
+  const memory = new WebKit2.MemoryPressureSettings()
+  memory.set_poll_interval(MEMORY_CHECK_S)
+  context = withoutGraphics(
+    () => new WebKit2.WebContext({ website_data_manager: storage, memory_pressure_settings: memory }),
+  )
   // The pages are few and local: caches for browsing back and forth only cost memory.
   context.set_cache_model(WebKit2.CacheModel.DOCUMENT_VIEWER)
 
