@@ -42,6 +42,23 @@ interface PendingFile {
   looks: number
 }
 
+const watching = new Set<() => void>()
+let clock: NodeJS.Timeout | undefined
+
+/** One clock for all watchers: to wake up costs an idle program more than to look around. Returns how to stop. */
+function eachSecond(lookAround: () => void): () => void {
+  watching.add(lookAround)
+  clock ??= setInterval(() => {
+    for (const look of watching) look()
+  }, POLL_MS)
+  return () => {
+    watching.delete(lookAround)
+    if (watching.size > 0) return
+    clearInterval(clock)
+    clock = undefined
+  }
+}
+
 /** Hands on each file of one kind that lands in certain folders, once it is whole. */
 export class FolderWatcher {
   readonly #kind: FileKind
@@ -50,7 +67,7 @@ export class FolderWatcher {
   #run: object | null = null
   #dirs: LandingFolder[] = []
   #listeners: FSWatcher[] = []
-  #poll: NodeJS.Timeout | undefined
+  #stopPolling = () => {}
   #retry: NodeJS.Timeout | undefined
   #startedAt = 0
   /** Handled, given up or there from the start; kept over a restart. */
@@ -88,13 +105,13 @@ export class FolderWatcher {
     const names = dirs.map(({ path, dedicated }) => `${path} (${dedicated ? 'dedicated' : this.#kind.otherFolders})`)
     console.log(`[${this.#kind.tag}] watching: ${names.join(', ') || '(no dirs)'}`)
     for (const { path } of dirs) this.#listen(path)
-    this.#poll = setInterval(() => void this.#lookAround(), POLL_MS)
+    this.#stopPolling = eachSecond(() => void this.#lookAround())
     await Promise.all(dirs.map((folder) => this.#alone(folder, () => this.#seed(folder))))
   }
 
   stop(): void {
     this.#run = null
-    clearInterval(this.#poll)
+    this.#stopPolling()
     clearTimeout(this.#retry)
     this.#retry = undefined
     for (const listener of this.#listeners) listener.close()
