@@ -71,6 +71,12 @@ it('tells sizes, and counts what is in folders', async () => {
     totalSize: 10,
     folderCount: 1,
   })
+  // Only some of many are listed, but all of them counted.
+  const many = await enrichFileClip(
+    Array.from({ length: 30 }, () => at('paper.pdf')),
+    false,
+  )
+  expect([many.fileInfos?.length, many.totalSize]).toEqual([20, 300])
 })
 
 it('shows and measures a single film or song', async () => {

@@ -94,13 +94,14 @@ export async function enrichFileClip(
   hasThumbnail: boolean,
   { previewPaths = paths, tools = systemTools }: { previewPaths?: readonly string[]; tools?: Tools } = {},
 ): Promise<ItemMetadata> {
-  const fileInfos = (await Promise.all(paths.slice(0, MAX_FILE_INFOS).map(fileInfo))).flat()
-  const files = fileInfos.filter(({ kind }) => kind === 'file')
-  const patch: ItemMetadata = fileInfos.length
+  const found = (await Promise.all(paths.map(fileInfo))).flat()
+  const fileInfos = found.slice(0, MAX_FILE_INFOS)
+  const files = found.filter(({ kind }) => kind === 'file')
+  const patch: ItemMetadata = found.length
     ? {
         fileInfos,
         totalSize: files.reduce((sum, { size = 0 }) => sum + size, 0),
-        folderCount: fileInfos.length - files.length,
+        folderCount: found.length - files.length,
       }
     : {}
   const [path] = paths
