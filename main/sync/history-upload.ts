@@ -79,7 +79,7 @@ export function createHistoryUpload(context: SyncContext): HistoryUpload {
       }
       place = { at: page.at(-1)!.updatedAt, id: page.at(-1)!.id }
       // Thousands that need not go up must not hold up everything else.
-      await nextTurn()
+      if (missing.length === 0) await nextTurn()
     }
   }
 

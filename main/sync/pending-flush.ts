@@ -181,7 +181,7 @@ export function createPendingFlush(context: SyncContext): PendingFlush {
     void session.registerDevice(userId)
     const isOwed = context.historyUpload.isCatchUpOwed() && Date.now() >= context.blockedWritesUntil
     if (hasPendingOps(userId)) void flushPendingOps()
-    else if ((isOwed && isBackfillDone(userId)) || published.get().status === 'offline') catchUp(userId)
+    else if (isOwed || published.get().status === 'offline') catchUp(userId)
   }
 
   return {
