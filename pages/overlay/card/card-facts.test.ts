@@ -63,3 +63,11 @@ test('the foot of a secret’s card names no page', () => {
     sourceApp: 'Firefox',
   })
 })
+
+test.each([
+  ['Mousepad', '/usr/bin/mousepad'],
+  ['LibreOffice Calc', '/usr/lib/libreoffice/program/soffice.bin'],
+])('a clip from %s does not name its program twice', (sourceApp, path) => {
+  const metadata = { sourceAppPath: path, sourceLocation: path }
+  expect(cardMetaOf(toClip({ ago: 1, sourceApp, metadata }, 0)).sourceLocation).toBeUndefined()
+})

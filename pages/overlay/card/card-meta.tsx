@@ -47,7 +47,8 @@ const textOf = (value: unknown) => (typeof value === 'string' && value !== '' ? 
 /** Where the clip lay, unless that only names the application again. */
 function locationOf({ sourceApp, metadata }: ClipboardListItem): string | undefined {
   const location = textOf(metadata.sourceLocation)
-  const isTheApp = sourceApp && location?.replace(/\.app\/?$/, '').endsWith(sourceApp)
+  const isTheApp =
+    location === metadata.sourceAppPath || (sourceApp && location?.replace(/\.app\/?$/, '').endsWith(sourceApp))
   return isTheApp ? undefined : location
 }
 
