@@ -111,11 +111,13 @@ export function createCloudPull(context: SyncContext): CloudPull {
 
   /** Goes on where the connection was lost; rejects with any other failure. */
   async function patiently<Answer>(listening: Listening, step: () => Promise<Answer>): Promise<Answer | undefined> {
-    while (listening.isCurrent()) {
+    for (let failures = 0; listening.isCurrent();) {
       try {
         return await step()
       } catch (error) {
         if (!isTransientNetworkError(error)) throw error
+        // After a read without an answer there is a new connection, which may carry the next one at once.
+        if (++failures === 1) continue
         if (listening.isCurrent()) published.emitState({ status: 'offline', error: null })
         await Promise.race([
           pause(RETRY_MS, undefined, { ref: false }),

@@ -120,6 +120,9 @@ function listen(call: ServerDuplexStream<ListenRequest, unknown>, documents: Doc
   const belongs = ({ documents: named, query }: Target, name: string) => {
     const document = documents.get(name)
     if (!document) return false
+    // Without this, a client that writes to what it reads would wait for the end of the answer.
+    if (query?.structuredQuery.limit)
+      return documents.query(query.parent, query.structuredQuery).some((found) => found.name === name)
     return query ? matches(document, query.parent, query.structuredQuery) : !!named?.documents.includes(name)
   }
 
@@ -152,8 +155,6 @@ function listen(call: ServerDuplexStream<ListenRequest, unknown>, documents: Doc
       const targetIds: number[] = []
       const removedTargetIds: number[] = []
       for (const [id, { target, known }] of targets) {
-        // A read of some documents only: it has its answer.
-        if (target.query?.structuredQuery.limit) continue
         if (belongs(target, name)) {
           known.add(name)
           targetIds.push(id)
