@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { MemoryCloud } from '../../test/memory-cloud.ts'
 import { syncingDevice } from '../../test/syncing-device.ts'
 import { until } from '../../test/until.ts'
+import { CloudError } from './cloud/cloud.ts'
 
 let cloud: MemoryCloud
 let devices: ReturnType<typeof syncingDevice>[]
@@ -30,6 +31,25 @@ it('keeps what was copied offline, and sends it when the cloud can be reached ag
   await until(() => expect(b.texts()).toEqual(['on the train']))
   await until(() => expect(a.state().status).toBe('synced'))
   expect(a.pendingPushes()).toEqual([])
+})
+
+it('sends at once what waits when sync begins anew while the last flush is still ending', async () => {
+  const a = device()
+  await a.enable()
+  a.connection.isOffline = true
+  await a.copy('on the train')
+  let end = (_error: Error) => {}
+  const write = vi.spyOn(a.context.push, 'writeItemToCloud')
+  write.mockReturnValueOnce(new Promise((_, reject) => (end = reject)))
+  a.connection.goOnline()
+  a.on(a.context.pending.tick)
+  await until(() => expect(write).toHaveBeenCalledOnce())
+  a.on(a.context.pending.stopPendingFlushLoop)
+  a.on(a.context.pending.startPendingFlushLoop)
+  // Nothing comes by the clock.
+  a.on(a.context.pending.stopPendingFlushLoop)
+  a.on(() => end(new CloudError('unavailable', 'The connection was dropped.')))
+  await until(() => expect(a.pendingPushes()).toEqual([]))
 })
 
 it('gives up a refused change with its reason, and sends the others', async () => {

@@ -34,6 +34,8 @@ export function createPendingFlush(context: SyncContext): PendingFlush {
   const { library, published, session, encryption, callbacks } = context
   let timer: NodeJS.Timeout | undefined
   let isFlushing = false
+  /** A flush whose connection was dropped is still ending: what waits goes over the new one. */
+  let isToFlushAgain = false
   const failedUploads = new Map<string, number>()
   const refusals = new Map<string, { count: number; first: number }>()
   /** Why a change was given up in this flush. */
@@ -172,6 +174,9 @@ export function createPendingFlush(context: SyncContext): PendingFlush {
     } finally {
       isFlushing = false
     }
+    if (!isToFlushAgain) return
+    isToFlushAgain = false
+    await flushPendingOps()
   }
 
   function tick(): void {
@@ -189,6 +194,7 @@ export function createPendingFlush(context: SyncContext): PendingFlush {
     tick,
     startPendingFlushLoop() {
       if (timer) return
+      isToFlushAgain = isFlushing
       void flushPendingOps()
       timer = setInterval(tick, EVERY_MS)
     },
