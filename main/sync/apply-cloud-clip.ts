@@ -10,6 +10,7 @@ import { HANDOFF_APPLY_WINDOW_MS } from '../../packages/shared/live-handoff.ts'
 import { clipContentEventAt, clipShelfRecency } from '../../packages/shared/shelf-rules.ts'
 import { imageDupKeyFromDataUrl } from '../capture/clipboard/clipboard-signature.ts'
 import { markSyncedDupKey } from '../capture/synced-pictures.ts'
+import { LARGE_CONTENT_THRESHOLD } from '../core/configuration.ts'
 import { forgetPendingFlags } from '../core/pending-operations.ts'
 import { getBackupRestoredAt } from '../core/sync-progress.ts'
 import { holdsClip } from './deleted-documents.ts'
@@ -73,6 +74,13 @@ function hasSameFlags({ library }: SyncContext, { hash, isPinned, isFavorite }: 
   return !here || (here.isPinned === isPinned && here.isFavorite === isFavorite)
 }
 
+/** A device that has only the small version of a picture, or none of the files, may have written the document. */
+function hasMoreHere({ library }: SyncContext, stored: ClipboardItem): boolean {
+  if (stored.type === 'file') return stored.content !== ''
+  const isFullPicture = stored.type === 'image' && !stored.metadata.storagePath
+  return isFullPicture && library.resolveImageContent(stored).length > LARGE_CONTENT_THRESHOLD
+}
+
 /** Does to the library what one clip of the cloud asks for. */
 export async function applyCloudClip(
   context: SyncContext,
@@ -95,8 +103,8 @@ export async function applyCloudClip(
   const stored = await storeCloudClip(context, clip)
   if (!stored) return isRevived ? 'listed' : 'nothing'
   const { isPinned, isFavorite, copyCount } = stored
-  if (isPinned === clip.isPinned && isFavorite === clip.isFavorite && copyCount === clip.copyCount)
-    context.historyUpload.noteReceived(clip.hash)
+  const isSame = isPinned === clip.isPinned && isFavorite === clip.isFavorite && copyCount === clip.copyCount
+  if (isSame && !hasMoreHere(context, stored)) context.historyUpload.noteReceived(clip.hash)
   if (clip.type === 'image' && !isOwn)
     void rememberPicture(stored).catch((error: Error) =>
       console.warn('[sync] a picture from another device has no key:', error.message),

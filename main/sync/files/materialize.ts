@@ -1,4 +1,4 @@
-import { mkdir, rename, rm, stat } from 'node:fs/promises'
+import { mkdir, open as openFile, rename, rm, stat } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import type { ClipboardItem } from '../../../packages/shared/clip.ts'
 import { appFolders } from '../../../platform/folders.ts'
@@ -125,6 +125,9 @@ export function createDownloads(context: SyncContext, transfers: TransferStore) 
         if (offset === 0) throw error
         await fetchFrom(0)
       })
+      // The cloud's may be removed next.
+      const whole = await openFile(plain, 'r')
+      await whole.sync().finally(() => whole.close())
       await rename(plain, target)
       await rm(partial, { force: true })
       await transfers.patch(id, { state: 'complete', error: undefined, retryAt: undefined })
