@@ -24,8 +24,8 @@ const TEXTS: Record<string, string> = {
 export const unreachable = (cause?: unknown) =>
   new CloudError('unavailable', TEXTS['network-request-failed']!, { cause })
 
-/** Codes of the identity service and of storage for "no answer came". */
-const NO_ANSWER = new Set(['network-request-failed', 'retry-limit-exceeded', 'app-deleted'])
+/** Codes of the services for "no answer came". What the client library says of it is for programmers. */
+const NO_ANSWER = new Set(['unavailable', 'network-request-failed', 'retry-limit-exceeded', 'app-deleted'])
 
 /** What the client library throws, as the rest of the program knows it. Errors of other kinds pass unchanged. */
 export function asCloudError(error: unknown): Error {

@@ -23,6 +23,14 @@ it('refuses what belongs to another account', async () => {
   await vi.waitFor(() => expect(failed.mock.lastCall).toMatchObject([refused]))
 })
 
+it('says in words for people that there is no connection', async () => {
+  const wire = await standIn.openWire()
+  const device = await standIn.client('ada@example.com', { wire })
+  wire.refuse()
+  // The client library notices after its first try.
+  await vi.waitFor(() => expect(device.documents.read(home)).rejects.toThrow("You're offline."), 15_000)
+})
+
 describe('a connection that died in sleep', () => {
   it('lives again with a new client, and what waited is told', async () => {
     const wire = await standIn.openWire()
