@@ -137,7 +137,6 @@ export class ClipboardDatabase {
   readonly getRecentLightItems = this.on(reads.getRecentLightItems)
   readonly getQuickPasteItems = this.on(reads.getQuickPasteItems)
   readonly getItemsBefore = this.on(reads.getItemsBefore)
-  readonly getItemsCreatedSince = this.on(reads.getItemsCreatedSince)
   readonly getItemsUsedSince = this.on(reads.getItemsUsedSince)
   readonly getAllItems = this.on(reads.getAllItems)
   readonly newestHash = this.on(reads.newestHash)

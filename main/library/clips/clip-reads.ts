@@ -39,28 +39,17 @@ export interface PlaceInHistory {
   at: number
   id?: string
 }
-const BEHIND = (column: 'updated_at' | 'created_at') =>
-  `deleted_at IS NULL AND (${column}, rowid) < (?, coalesce((SELECT rowid FROM clipboard_items WHERE id = ?), 1e18))`
+const BEHIND =
+  'deleted_at IS NULL AND (updated_at, rowid) < (?, coalesce((SELECT rowid FROM clipboard_items WHERE id = ?), 1e18))'
+const NEWEST_FIRST = 'ORDER BY updated_at DESC, rowid DESC LIMIT ?'
 
 /** The next clips behind a place, newest use first. */
 export const getItemsBefore = (store: Store, { at, id = '' }: PlaceInHistory, limit: number) =>
-  items(store, `${BEHIND('updated_at')} ORDER BY updated_at DESC, rowid DESC LIMIT ?`, at, id, limit)
+  items(store, `${BEHIND} ${NEWEST_FIRST}`, at, id, limit)
 
-const behindSince =
-  (column: 'updated_at' | 'created_at') =>
-  (store: Store, after: number, { at, id = '' }: PlaceInHistory, limit: number) =>
-    items(
-      store,
-      `${BEHIND(column)} AND ${column} > ? ORDER BY ${column} DESC, rowid DESC LIMIT ?`,
-      at,
-      id,
-      after,
-      limit,
-    )
-/** The next clips behind a place that were made after a time, newest first. */
-export const getItemsCreatedSince = behindSince('created_at')
-/** The same of those that were used after it, old ones included. */
-export const getItemsUsedSince = behindSince('updated_at')
+/** The same of those that were used after a time, old ones included. */
+export const getItemsUsedSince = (store: Store, after: number, { at, id = '' }: PlaceInHistory, limit: number) =>
+  items(store, `${BEHIND} AND updated_at > ? ${NEWEST_FIRST}`, at, id, after, limit)
 
 export const newestHash = (store: Store): string | undefined =>
   store.get<{ hash: string }>(

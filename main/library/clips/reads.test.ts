@@ -43,7 +43,7 @@ test('the history is read on behind a clip, and none of the same time is left ou
   const [x, y] = library.getItemsBefore({ at: T + 5 }, 2)
   expect(ids([x!, y!])).toEqual(['z', 'y'])
   expect(ids(library.getItemsBefore({ at: T + 1, id: 'y' }, 5))).toEqual(['x', 'old'])
-  expect(ids(library.getItemsCreatedSince(T, { at: T + 1, id: 'y' }, 5))).toEqual(['x'])
+  expect(ids(library.getItemsUsedSince(T, { at: T + 1, id: 'y' }, 5))).toEqual(['x'])
   expect(ids(library.getItemsBefore({ at: T + 1 }, 5))).toEqual(['z', 'y', 'x', 'old'])
 })
 
