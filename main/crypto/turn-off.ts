@@ -13,8 +13,13 @@ async function bringEverythingHome({ sync }: CryptoContext): Promise<LeftInCloud
   return left || !(await sync.historyClear.fetchMissingClips()) ? left : sync.files.bringHome()
 }
 
-const refusal = ({ count, reason }: LeftInCloud): string =>
-  `Encryption stays on: ${count === 1 ? 'one clip is' : `${count} clips are`} only in the cloud, and would be lost. ${reason}`
+const TITLE_MAX = 40
+
+function refusal({ count, example, reason }: LeftInCloud): string {
+  const title = example.length > TITLE_MAX ? `${example.slice(0, TITLE_MAX)}…` : example
+  const clips = count === 1 ? `“${title}” is` : `${count} clips, such as “${title}”, are`
+  return `Encryption stays on: ${clips} only in the cloud and would be lost. ${reason}`
+}
 
 /**
  * Turns the account's encryption off, on every device: the cloud's encrypted history goes, and this device uploads its

@@ -184,6 +184,8 @@ export interface SkippedFile {
 /** Clips that could not be fetched. */
 export interface LeftInCloud {
   count: number
+  /** The title of one of them: without it the user could not tell which to give up. */
+  example: string
   reason: string
 }
 

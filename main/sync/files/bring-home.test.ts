@@ -91,7 +91,10 @@ it('stays encrypted while something of it cannot be fetched, and says how much',
   const before = JSON.stringify(await account.clips())
   const { answerInstead } = account.cloud
   account.cloud.answerInstead = (url) => (url.pathname.startsWith('/links') ? { status: 503, body: {} } : null)
-  const refused = { ok: false, error: expect.stringMatching(/^Encryption stays on: 2 clips are only in the cloud/) }
+  const refused = {
+    ok: false,
+    error: expect.stringMatching(/^Encryption stays on: 2 clips, such as “.+”, are only in the cloud/),
+  }
   expect(await a.ask('e2ee:disable')).toEqual(refused)
   a.wire.refuse()
   expect(await a.ask('e2ee:disable')).toEqual(refused)

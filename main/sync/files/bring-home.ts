@@ -1,6 +1,7 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { ClipboardItem } from '../../../packages/shared/clip.ts'
-import { shownText } from '../../core/shown-text.ts'
+import { isDiskFull } from '../../core/whole-files.ts'
+import { CloudError } from '../cloud/cloud.ts'
 import type { LeftInCloud, SyncContext } from '../sync-context.ts'
 import { errorCode, isConnectionLoss, StorageSkippedError } from '../sync-errors.ts'
 import { readFileAssets } from './file-assets.ts'
@@ -21,6 +22,12 @@ async function isOnlyInCloud(context: SyncContext, clip: ClipboardItem): Promise
 /** What the cloud said, where a text for the user stands around it. */
 const causeOf = (error: unknown): unknown => (error instanceof StorageSkippedError && error.cause) || error
 
+function reasonOf(failure: unknown): string {
+  if (isDiskFull(failure)) return 'There is not enough space on this disk.'
+  const isForUser = failure instanceof StorageSkippedError || failure instanceof CloudError
+  return isForUser ? failure.message : 'The download failed. Try again later.'
+}
+
 /**
  * Fetches every picture and file that only the cloud holds in full, before it is removed there. Clips in Recently Deleted
  * are fetched where that can be done, and count for nothing otherwise.
@@ -30,37 +37,41 @@ export async function bringHome(
   materializeFileClip: (clip: ClipboardItem) => Promise<unknown>,
 ): Promise<LeftInCloud | null> {
   const { library } = context
-  const elsewhere: string[] = []
+  const missing = new Set<string>()
   for (let afterId = ''; ;) {
     const page = library.getLargeItems(afterId, PAGE)
-    for (const clip of page) if (await isOnlyInCloud(context, clip)) elsewhere.push(clip.id)
+    for (const clip of page) if (await isOnlyInCloud(context, clip)) missing.add(clip.id)
     if (page.length < PAGE) break
     afterId = page.at(-1)!.id
     await nextTurn()
   }
 
-  let left = elsewhere.filter((id) => library.isLive(id)).length
-  let reason: unknown
-  const waiting = elsewhere.values()
+  let failure: unknown
+  const waiting = [...missing].values()
   async function fetchOneAfterAnother(): Promise<void> {
     for (const id of waiting) {
       // Without a connection the others would only wait for their time limits.
-      if (isConnectionLoss(causeOf(reason))) return
-      const clip = library.getItem(id)
-      const isLive = library.isLive(id)
+      if (isConnectionLoss(failure)) return
       try {
+        const clip = library.getItem(id)
         if (clip) await (clip.type === 'image' ? fetchFullImage(context, clip) : materializeFileClip(clip))
+        missing.delete(id)
       } catch (error) {
         console.warn(`[sync] ${id} is only in the cloud, and was not fetched:`, (error as Error).message)
+        const cause = causeOf(error)
         // One that the cloud has lost already is not lost by what follows.
-        if (errorCode(causeOf(error)) !== 'not-found') {
-          if (isLive) reason = error
-          continue
-        }
+        if (errorCode(cause) === 'not-found') missing.delete(id)
+        else failure = cause
       }
-      if (isLive) left--
     }
   }
   await Promise.all(Array.from({ length: AT_ONCE }, fetchOneAfterAnother))
-  return left > 0 ? { count: left, reason: shownText(reason, 'Sign in and try again.') } : null
+
+  const left = [...missing].filter((id) => library.isLive(id))
+  if (left.length === 0) return null
+  return {
+    count: left.length,
+    example: library.getListItem(left[0]!)?.title ?? '',
+    reason: reasonOf(failure),
+  }
 }
