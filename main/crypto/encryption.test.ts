@@ -154,6 +154,21 @@ it('turns off and on again for all devices, and no clip is lost', async () => {
   expect(second.texts()).toEqual(expect.arrayContaining(['wonder', 'a pinned one', 'copied while blocked']))
 })
 
+it('takes nothing from the other devices when a locked one turns encryption off', async () => {
+  const { device } = await account.first()
+  await device.copy('wonder')
+  const gone = await device.copy('deleted before')
+  const locked = await account.locked()
+  device.library.softDeleteItem(gone.id)
+  await device.on(() => device.context.deletion.deleteItem(gone))
+  expect(await locked.encryption.disableE2ee()).toEqual({ ok: true })
+  await device.becomes('locked', { e2eeBlocked: 'keywrap-removed' })
+  expect(await device.encryption.continueWithoutEncryption()).toEqual({ ok: true })
+  await until(() => expect(locked.texts()).toEqual(['wonder']))
+  expect(device.texts()).toContain('wonder')
+  expect(device.texts()).not.toContain('deleted before')
+})
+
 it('keeps what a device copied that was away while encryption went off and on again', async () => {
   const { device, recoveryCode } = await account.first()
   await device.copy('wonder')
