@@ -12,6 +12,7 @@ import { SERVER_TIME, type CloudDocument, type CloudDocuments, type CloudWrite }
 import { deletedClips, deletedPages, documentsOf, holdsClip, isDeleted, markOfDeletion } from './deleted-documents.ts'
 import { createDeletionQueue } from './deletion-queue.ts'
 import type { CloudDeletion, SyncContext } from './sync-context.ts'
+import { isConnectionLoss } from './sync-errors.ts'
 import { waitingAccount } from './waiting-account.ts'
 
 const LIST_MAX = 300
@@ -62,7 +63,14 @@ export function createCloudDeletion(context: SyncContext): CloudDeletion {
     const { userId } = signedIn('Sign in to restore deleted clips.')
     const hash = library.getHashForId(clipId)
     const isMeant = (clip: PendingDelete) => clip.id === clipId || clip.hash === hash
-    return withoutDeletions(userId, isMeant, () => restoreOne(clipId, hash))
+    return withoutDeletions(userId, isMeant, async (wasWaiting) => {
+      try {
+        await restoreOne(clipId, hash)
+      } catch (error) {
+        // The account may never have heard of the deletion: it is taken back here, and there when it can be reached.
+        throw wasWaiting && isConnectionLoss(error) ? new ClipUnavailableError() : error
+      }
+    })
   }
 
   async function restoreOne(clipId: string, hash: string | null): Promise<void> {

@@ -51,6 +51,22 @@ it('keeps the newest of both sides when a device was cut off, and says so meanwh
   await until(() => expect(a!.state().status).toBe('synced'))
 })
 
+it('takes a deletion back that was made offline, also offline', async () => {
+  const [a, b] = await start(2)
+  await a!.copy('deleted by mistake')
+  await until(() => expect(b!.texts()).toHaveLength(1))
+  a!.wire.refuse()
+  await until(() => expect(a!.state().status).toBe('offline'))
+  const { id } = a!.library.getAllItems()[0]!
+  await a!.ask('clipboard:delete', id)
+  expect(await a!.ask('trash:restore', id)).toEqual({ ok: true })
+  expect(a!.texts()).toEqual(['deleted by mistake'])
+  a!.wire.restore()
+  await a!.copy('afterwards')
+  await until(() => expect(b!.texts()).toEqual(['afterwards', 'deleted by mistake']))
+  expect(a!.texts()).toEqual(['afterwards', 'deleted by mistake'])
+})
+
 it('lives again at once after sleep, when its connection is dead without anyone noticing', async () => {
   const [a, b] = await start(2)
   await until(() => expect(a!.state().status).toBe('synced'))

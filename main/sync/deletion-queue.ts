@@ -141,7 +141,7 @@ export function createDeletionQueue(context: SyncContext) {
   async function withoutDeletions<Answer>(
     userId: string,
     isMeant: (clip: PendingDelete) => boolean,
-    restore: () => Promise<Answer>,
+    restore: (wasWaiting: boolean) => Promise<Answer>,
   ): Promise<Answer> {
     const meant = getPendingDeletes(userId).filter(isMeant)
     removePendingDeletes(
@@ -150,7 +150,7 @@ export function createDeletionQueue(context: SyncContext) {
     )
     await Promise.allSettled(meant.map(({ hash }) => underWay.get(hash)))
     try {
-      return await restore()
+      return await restore(meant.length > 0)
     } catch (error) {
       if (errorCode(error) !== 'clip-unavailable') addPendingDeletes(userId, meant)
       throw error
