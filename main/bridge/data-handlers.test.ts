@@ -23,6 +23,7 @@ it('takes the history out and in again, and the shelf sees it', async () => {
   core.library.upsertItem({ type: 'image', content: PIXEL, title: 'Image', preview: '[Image]' })
   core.library.upsertItem(textClip('say "hi" \\\\'))
   const trip = core.library.createCollection('Trip')
+  const snippet = core.library.createSnippet({ trigger: ';bye', body: 'Kind regards' })
   const exported = core.library.exportData()
   core.desktop.dialogs.answers.push(at('out.json'))
   expect(await core.ask('data:export')).toBe(at('out.json'))
@@ -40,11 +41,13 @@ it('takes the history out and in again, and the shelf sees it', async () => {
 
   for (const { id } of core.library.getAllItems()) core.library.deleteItem(id)
   core.library.deleteCollection(trip.id)
+  core.library.deleteSnippet(snippet.id)
   core.desktop.dialogs.answers.push(at('out.json'))
   const uploaded = vi.spyOn(core.syncEngine, 'uploadImported')
   expect(await core.ask('data:import')).toBe(2)
   expect(uploaded).toHaveBeenCalledOnce()
   expect(core.library.countActiveItems()).toBe(2)
+  expect(core.library.listSnippets()).toEqual([snippet])
   expect(core.told.slice(-3)).toEqual([
     ['all', 'clipboard:refresh'],
     ['all', 'collections:updated'],
