@@ -18,7 +18,7 @@ const FILE_LISTS = ['text/uri-list', 'x-special/gnome-copied-files']
  * The one picture format worth reading. Programs offer the same picture in a dozen formats, each made when asked for:
  * reading them all takes a second for a large one.
  */
-export function pictureFormat(formats: readonly string[]): string | undefined {
+function pictureFormat(formats: readonly string[]): string | undefined {
   return (
     formats.find((format) => BITMAPS.includes(format.toLowerCase())) ??
     formats.find((format) => /^image\//i.test(format))

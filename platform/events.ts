@@ -1,5 +1,5 @@
 /** Ends one listening; calling it again does nothing. */
-export type StopListening = () => void
+type StopListening = () => void
 
 /** Something that tells of events. Each event's name leads to the list of what its listeners are handed. */
 export interface EventSource<Events extends Record<keyof Events, unknown[]>> {

@@ -3,7 +3,7 @@ import { homedir, tmpdir } from 'node:os'
 import { dirname, isAbsolute, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 
-export interface AppFolders {
+interface AppFolders {
   /** Everything that Vellumate keeps for its user. */
   data: string
   home: string

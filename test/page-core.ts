@@ -162,7 +162,7 @@ export const APP_CONSTANTS: AppConstants = {
   hasGoogleSignIn: true,
 }
 
-export interface BridgeSetup {
+interface BridgeSetup {
   members: typeof BRIDGE_MEMBERS
   app: AppConstants
 }

@@ -134,8 +134,6 @@ const CARDS: Record<string, Omit<Sample, 'ago'>> = {
   'other twin': { type: 'image', title: 'Image', sourceApp: 'Preview', metadata: { thumbnail: COAST, dupKey: 'twin' } },
 }
 
-export type CardSample = keyof typeof CARDS
-
 /** The clips of these cards, or of all, newest first. */
 export const sampleCards = (names = Object.keys(CARDS)): ClipboardListItem[] =>
   names.map((name, place) => toClip({ ago: place * 17 + 3, ...CARDS[name] }, place))

@@ -5,7 +5,7 @@ import { join } from 'node:path'
  * Writes a sentence-embedding model with the parts and the 8-bit weights of the real one, but of any size and with
  * random weights. Texts that share words still come out alike, since their embeddings average over the same words.
  */
-export interface SentenceModelShape {
+interface SentenceModelShape {
   /** Whole words, and "##" pieces that continue one. */
   words: readonly string[]
   hidden: number

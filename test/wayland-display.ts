@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { startTestDisplay, type TestDisplay } from './virtual-display.ts'
 
-export interface WaylandDisplay extends TestDisplay {
+interface WaylandDisplay extends TestDisplay {
   /** Presses keys as the keyboard does. */
   press(...keys: string[]): Promise<void>
   /** The title of the window with the keyboard; empty for windows laid over all others. */

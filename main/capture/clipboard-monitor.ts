@@ -59,7 +59,7 @@ const NOT_KEPT: Partial<Record<Outcome, string>> = {
 }
 const NOT_READ = 'The clipboard could not be read. Copy it once more and try again.'
 
-export interface CaptureServices {
+interface CaptureServices {
   database: ClipboardDatabase
   clipboard: SharedClipboard
   assetStore?: AssetStore

@@ -36,7 +36,7 @@ function isOneOf({ appName, processName }: Application, parts: readonly string[]
   return entries(parts).some((part) => names.some((name) => name.includes(part)))
 }
 
-export const isPasswordManager = (source: Application): boolean => isOneOf(source, PASSWORD_MANAGER_APPS)
+const isPasswordManager = (source: Application): boolean => isOneOf(source, PASSWORD_MANAGER_APPS)
 
 export function shouldIgnoreCopy(
   rules: IgnoreSettings,

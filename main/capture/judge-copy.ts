@@ -6,7 +6,7 @@ import type { SeenClipboard } from './clipboard/clipboard-signature.ts'
 const MIB = 1024 * 1024
 
 /** The user's settings on what enters the library. */
-export interface CopyRules {
+interface CopyRules {
   /** Infinity for no cap. */
   maxItemBytes: number
   captureMode: CaptureMode

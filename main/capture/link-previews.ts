@@ -19,7 +19,7 @@ const OEMBED_ENDPOINTS: Readonly<Record<string, string>> = {
 }
 
 /** What a page says of itself. */
-export interface LinkPreview {
+interface LinkPreview {
   pageTitle?: string
   thumbnailUrl?: string
 }

@@ -6,7 +6,7 @@ const TRY_AGAIN_MS = 10_000
 /** What waits lies in memory. */
 const MOST_CHARACTERS = 200_000_000
 
-export interface UnstoredCopy {
+interface UnstoredCopy {
   clip: CapturedClip
   metadata: ItemMetadata
   /** Called once it is stored. */

@@ -122,7 +122,7 @@ const lastSentAt = new Map<string, number>()
 type Payload = Record<string, string | number>
 
 /** What is sent of an event, cut to size. Events of the pages are typed by promise only. */
-export function analyticsPayload(event: AnalyticsEvent): Payload {
+function analyticsPayload(event: AnalyticsEvent): Payload {
   const payload: Payload = { type: event.type, platform: 'desktop' }
   if (typeof event.platform === 'string' && event.platform) payload.platform = event.platform
   for (const [field, limit] of Object.entries(TEXT_LIMITS)) {

@@ -18,7 +18,7 @@ export class BackendError extends Error {
 }
 
 /** What the account's session does for requests to the backend. */
-export interface BackendSession {
+interface BackendSession {
   /** Null while signed out. */
   token(): Promise<string | null>
   /** A document of the cloud; null when there is none. */

@@ -41,7 +41,7 @@ export interface SessionMarker {
   breadcrumbs: Breadcrumb[]
 }
 
-export interface RecordErrorOptions {
+interface RecordErrorOptions {
   fatal?: boolean
   severity?: string
   /** Which process failed: "desktop-main" unless said. */

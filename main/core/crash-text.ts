@@ -47,7 +47,7 @@ export function sanitizeRemoteText(value: unknown, max = 8000): string {
     .slice(0, max)
 }
 
-export interface StackFrame {
+interface StackFrame {
   functionName: string | null
   file: string | null
   line: number | null

@@ -11,7 +11,7 @@ const ANSWER_LIMIT_MS = 30_000
 /** Pages know by these words that the user gave up, which is no failure to show. */
 const gaveUp = () => new Error('popup-closed-by-user')
 
-export interface GoogleTokens {
+interface GoogleTokens {
   idToken: string
   accessToken: string
 }

@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
 
-export interface ToolRun {
+interface ToolRun {
   /** Handed to the tool on standard input, which is closed after it. */
   input?: string | Uint8Array
   /** Milliseconds after which the tool is killed; 0 for none. */

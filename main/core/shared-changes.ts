@@ -10,7 +10,7 @@ export interface SharedChange {
  * How far the records of one kind (collections, their members, snippets) have been exchanged with an account: so one
  * that is missing there was removed by another device, or never went up.
  */
-export interface SharedState {
+interface SharedState {
   /** Ids of those that have been in the cloud. */
   known: string[]
   /** Changes made here that have not reached it. */

@@ -3,7 +3,7 @@ import { mkdir, open, rename, rm } from 'node:fs/promises'
 import { dirname } from 'node:path'
 
 /** Ends the names of files that are still being written: what a crash leaves of them may be removed. */
-export const UNFINISHED = '.part'
+const UNFINISHED = '.part'
 
 let count = 0
 const unfinishedName = (path: string) => `${path}.${process.pid}-${++count}${UNFINISHED}`

@@ -42,7 +42,7 @@ export async function proveKeyDecryptsCloud(
   return false
 }
 
-export interface Commitment {
+interface Commitment {
   key: SyncKey
   /** The key document's, as the key was judged by it. */
   keyId: string

@@ -24,7 +24,7 @@ export const keyIdOf = (keywrap: Keywrap): string => (typeof keywrap.keyId === '
 export const cloudKeyCheckOf = (keywrap: Keywrap): string | null =>
   isWellFormedKeyCheck(keywrap.keyCheck) ? keywrap.keyCheck : null
 
-export interface Wrapper {
+interface Wrapper {
   salt: string
   iterations: number
   wrapped: string

@@ -86,7 +86,7 @@ export function storedKeyFitsKeywrap(input: {
   )
 }
 
-export interface KeyCandidate {
+interface KeyCandidate {
   /** With the key document already observed. */
   record: E2eeTrustRecord
   keywrap: Keywrap

@@ -59,7 +59,7 @@ const nameKeys = (settings: ShortcutSettings) =>
     settings.pasteQueueEnabled && settings.pasteQueueAccelerator,
   ])
 
-export interface GlobalShortcutsDeps {
+interface GlobalShortcutsDeps {
   desktop: Pick<Desktop, 'app' | 'shortcuts'>
   overlay: Pick<Overlay, 'toggleOverlay'>
 }

@@ -29,7 +29,7 @@ export function normalizeSettingsTarget(target: unknown): string {
   return link ? formatSettingsDeepLink(link, 'desktop') : '/settings'
 }
 
-export interface SettingsWindowDeps {
+interface SettingsWindowDeps {
   desktop: Pick<Desktop, 'app' | 'screen' | 'windows'>
   events: Pick<PageEvents, 'toWindow'>
 }

@@ -50,7 +50,7 @@ export function updateMenuLabel(state: UpdateState): string {
   return state.downloadProgress === null ? 'Downloading Update…' : `Downloading Update (${state.downloadProgress}%)…`
 }
 
-export interface TrayDeps {
+interface TrayDeps {
   desktop: Pick<Desktop, 'app' | 'menus'>
   library: Pick<ClipboardDatabase, 'getRecentLightItems'>
   overlay: Overlay
@@ -60,7 +60,7 @@ export interface TrayDeps {
   quickPaste(id: string): void
 }
 
-export interface TrayCaptureHandlers {
+interface TrayCaptureHandlers {
   pause(until: number): void
   resume(): void
   keep(): void

@@ -13,7 +13,7 @@ const CHECK_INTERVAL_MS = 15 * 60_000
 const MIN_AUTOMATIC_CHECK_GAP_MS = 60_000
 const MAC_INSTALLER_QUIT_DELAY_MS = 1500
 
-export interface UpdateCheckerDeps {
+interface UpdateCheckerDeps {
   desktop: Pick<Desktop, 'app' | 'dialogs' | 'updater'>
   feed?: string | null
   manifest?: string | null

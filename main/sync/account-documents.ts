@@ -58,7 +58,7 @@ export async function ensureProfileDoc(
   }
 }
 
-export interface DeviceHeartbeat {
+interface DeviceHeartbeat {
   /** Never rejects; most calls do nothing. */
   beat(cloud: Cloud, userId: string): Promise<void>
   reset(): void

@@ -3,7 +3,7 @@ import { errorCode, isConnectionLoss, withSyncTimeout } from './sync-errors.ts'
 
 const BATCH_LIMIT_MS = 30_000
 
-export interface RefusedWrite {
+interface RefusedWrite {
   path: string
   error: unknown
 }

@@ -1,7 +1,7 @@
 import { StorageRetryableError, StorageSkippedError, errorCode, isTransientNetworkError } from './sync-errors.ts'
 
 /** "item": only this clip's problem. "definitive": no upload will work for a while. */
-export type UploadFailure = 'item' | 'retryable' | 'definitive'
+type UploadFailure = 'item' | 'retryable' | 'definitive'
 
 const REOPENS_AFTER_MS = 10 * 60_000
 

@@ -2,9 +2,9 @@ import type { CardSize } from './app-constants.ts'
 import { CAPTURE_MODE_OPTIONS, type CaptureMode } from './capture-policy.ts'
 
 export type Theme = 'dark' | 'light' | 'system'
-export type ShelfLayout = 'horizontal' | 'vertical'
-export type ShelfSide = 'left' | 'right'
-export type QuickPasteSource = 'recent' | 'pinned' | 'favorites'
+type ShelfLayout = 'horizontal' | 'vertical'
+type ShelfSide = 'left' | 'right'
+type QuickPasteSource = 'recent' | 'pinned' | 'favorites'
 export type MapsProvider = 'apple' | 'google'
 export type WebsiteCaptureMode = 'blocklist' | 'allowlist'
 

@@ -11,7 +11,7 @@ export const CAPTURE_PAUSE_UNTIL_RESUME = -1
 /** In smart mode, a copy replaced this soon was only passing through. */
 export const SMART_TRANSIENT_MS = 2_000
 
-export interface CaptureModeOption {
+interface CaptureModeOption {
   id: CaptureMode
   label: string
   recommended: boolean

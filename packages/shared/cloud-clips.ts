@@ -145,7 +145,7 @@ export function displayTitle(membership: Pick<CollectionMembership, 'title' | 't
 }
 
 /** A clip that another device put into a collection and that has not arrived yet, as the library lists its rows. */
-export type GhostCloudRow = Omit<ClipboardItem, 'collectionIds'> & { deviceId: string; deviceName: string }
+type GhostCloudRow = Omit<ClipboardItem, 'collectionIds'> & { deviceId: string; deviceName: string }
 
 /** The membership that a ghost row stands for; null for the id of a clip. */
 export function memberOfGhost(id: string): Pick<CollectionMembership, 'collectionId' | 'hash'> | null {

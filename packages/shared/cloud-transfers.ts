@@ -4,7 +4,7 @@ import { formatFileBytes } from './file-display.ts'
 import type { CollectionMembership } from './search-filters.ts'
 
 /** How far a clip's files have come on their way between two devices. */
-export interface TransferProgress {
+interface TransferProgress {
   /** 1 to 100; null while nothing has come or the total is not known. */
   percent: number | null
   loaded: number | null

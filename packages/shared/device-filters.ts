@@ -1,4 +1,4 @@
-export interface DeviceFilterPreset {
+interface DeviceFilterPreset {
   id: string
   label: string
   /** Platforms that devices record of themselves. */

@@ -47,7 +47,7 @@ export function isFreshImageRecapture(
   return Number.isFinite(existingCreatedAt) && Number.isFinite(now) && age >= 0 && age <= windowMs
 }
 
-export interface CaptureTiming {
+interface CaptureTiming {
   now: number
   /** When the last identity was seen, epoch ms. */
   lastSeenAt: number

@@ -10,7 +10,7 @@ export const RETENTION_DEFAULT_COUNT = 5000
 const CHOSEN_BEFORE_STAMPS = 1
 
 /** The part of the settings that says how long the history is kept. */
-export interface RetentionSettings {
+interface RetentionSettings {
   historyRetentionDays?: number
   historyRetentionCount?: number
   /** When the user last chose, epoch ms. */
@@ -18,7 +18,7 @@ export interface RetentionSettings {
 }
 
 /** A whole number from 0 to `max`, or undefined for what is no usable number: that must never shorten a history. */
-export function sanitizeRetentionValue(value: unknown, max: number): number | undefined {
+function sanitizeRetentionValue(value: unknown, max: number): number | undefined {
   const number = typeof value === 'string' && value.trim() ? Number(value) : value
   if (typeof number !== 'number' || !Number.isFinite(number) || number < 0) return undefined
   return Math.min(Math.floor(number), max)

@@ -38,7 +38,7 @@ export const SENSITIVE_PATTERNS: readonly RegExp[] = [
   /(?:password|passwd|pwd|passphrase)\s*[:=]\s*\S/i,
 ]
 
-export interface SensitiveHints {
+interface SensitiveHints {
   /** The HTML copied with the text. */
   html?: string | null
   /** Names of all formats on the clipboard. */

@@ -1,4 +1,4 @@
-export interface SnippetContext {
+interface SnippetContext {
   /** The clipboard's plain text. */
   clipboardText?: string
   now?: Date

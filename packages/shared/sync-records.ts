@@ -17,7 +17,7 @@ export interface DeviceApproval {
   code: string | null
 }
 
-export type SyncStatus = 'offline' | 'syncing' | 'synced' | 'error'
+type SyncStatus = 'offline' | 'syncing' | 'synced' | 'error'
 export type E2eeStatus = 'off' | 'unlocked' | 'locked'
 
 /** Account, sync and encryption as the pages see them. */

@@ -53,7 +53,7 @@ export interface OnboardingStepContent {
   aside?: ReactNode
 }
 
-export interface StepInput {
+interface StepInput {
   answers: OnboardingAnswers
   onAnswer: (part: OnboardingAnswers) => void
   /** What opens the shelf, in words. */

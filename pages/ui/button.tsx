@@ -4,14 +4,14 @@ import { Spinner } from './spinner.tsx'
 import { classNames } from './class-names.ts'
 import './button.css'
 
-export type ButtonVariant = 'default' | 'secondary' | 'ghost' | 'destructive' | 'outline'
-export type ButtonSize = 'default' | 'sm' | 'lg' | 'icon'
+type ButtonVariant = 'default' | 'secondary' | 'ghost' | 'destructive' | 'outline'
+type ButtonSize = 'default' | 'sm' | 'lg' | 'icon'
 
 /** The class names of a button's look, for a link that should look like one. */
 export const buttonVariants = (variant: ButtonVariant = 'default', size: ButtonSize = 'default') =>
   `button button-${variant} button-size-${size}`
 
-export interface ButtonProps extends ButtonHTMLAttributes<HTMLButtonElement> {
+interface ButtonProps extends ButtonHTMLAttributes<HTMLButtonElement> {
   variant?: ButtonVariant
   size?: ButtonSize
   icon?: Icon
@@ -44,7 +44,7 @@ export function Button({
   )
 }
 
-export interface IconButtonProps extends Omit<ButtonHTMLAttributes<HTMLButtonElement>, 'children'> {
+interface IconButtonProps extends Omit<ButtonHTMLAttributes<HTMLButtonElement>, 'children'> {
   icon: Icon
   /** The accessible name, shown as tooltip too. */
   label: string

@@ -13,7 +13,7 @@ import { Popover } from './popover.tsx'
 import './menu.css'
 
 /** Arrow keys, Home, End and typed letters move the focus among the entries of a list. */
-export function moveAmongItems(event: KeyboardEvent<HTMLElement>, selector: string) {
+function moveAmongItems(event: KeyboardEvent<HTMLElement>, selector: string) {
   const items = [...event.currentTarget.querySelectorAll<HTMLElement>(selector)]
   const here = items.indexOf(document.activeElement as HTMLElement)
   const last = items.length - 1

@@ -90,7 +90,7 @@ class LinuxDrag extends Emitter<{ 'drag-ended': [window: DesktopWindow] }> imple
     this.helper.ask('drag.start', window.id, paths, icon ?? null)
 }
 
-export interface LinuxDesktopOptions {
+interface LinuxDesktopOptions {
   /** The Ed25519 key, in PEM, that installers are signed for. */
   updateKey?: string
   /** The process behind all windows, when it was started already. */

@@ -89,7 +89,6 @@ class MemoryScreen extends Emitter<ScreenEvents> implements Screen {
   /** What `look()` will find. */
   next: ScreenLook = { pointer: { x: 720, y: 450 }, displays: [ONE_DISPLAY], primary: ONE_DISPLAY }
   lastLook: ScreenLook = this.next
-  systemDark = false
   windowInFront: ActiveWindow | null = null
   themeSource: ThemeSource = 'system'
 
@@ -102,24 +101,15 @@ class MemoryScreen extends Emitter<ScreenEvents> implements Screen {
   activeWindow = () => this.calls.run('screen.activeWindow', [], () => this.windowInFront)
 
   get prefersDark(): boolean {
-    return this.themeSource === 'system' ? this.systemDark : this.themeSource === 'dark'
+    return this.themeSource === 'dark'
   }
 
   setThemeSource(source: ThemeSource): Promise<void> {
-    return this.calls.run('screen.setThemeSource', [source], () =>
-      this.#changeAppearance(() => (this.themeSource = source)),
-    )
-  }
-
-  /** The user switches the whole system between light and dark. */
-  setSystemDark(dark: boolean): void {
-    this.#changeAppearance(() => (this.systemDark = dark))
-  }
-
-  #changeAppearance(change: () => void): void {
-    const before = this.prefersDark
-    change()
-    if (this.prefersDark !== before) this.emit('appearance-changed', this.prefersDark)
+    return this.calls.run('screen.setThemeSource', [source], () => {
+      const before = this.prefersDark
+      this.themeSource = source
+      if (this.prefersDark !== before) this.emit('appearance-changed', this.prefersDark)
+    })
   }
 }
 

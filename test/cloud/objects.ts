@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { buffer } from 'node:stream/consumers'
 
-export interface StoredObject {
+interface StoredObject {
   bytes: Buffer
   contentType: string
   metadata: Record<string, string>

@@ -25,11 +25,11 @@ const BASE64_STARTS = [
 ] as const
 
 /** A picture as a program put it on the clipboard. */
-export interface NativeImage extends PictureSize {
+interface NativeImage extends PictureSize {
   bytes: Uint8Array
 }
 
-export interface InlineImage {
+interface InlineImage {
   mime: string
   /** Base64 without white space. */
   b64: string

@@ -1,7 +1,7 @@
 import type { ClipboardItem } from '../../../packages/shared/clip.ts'
 
 /** A clip, or as much of one as its text needs. */
-export type ClipText = Pick<ClipboardItem, 'type' | 'content'> & Partial<Pick<ClipboardItem, 'metadata'>>
+type ClipText = Pick<ClipboardItem, 'type' | 'content'> & Partial<Pick<ClipboardItem, 'metadata'>>
 
 const DATA_URL_PREFIX = /^data:image\/[a-z\d.+-]+;base64,/i
 /** Pictures that only report that a page or mail was opened. */

@@ -33,7 +33,7 @@ const TIME_TOLERANCE_MS = 2
 /** Lies in the folder of a clip since the library was first found without it. */
 const ORPHAN_MARK = 'orphaned'
 
-export interface AssetStoreOptions extends Partial<TreeLimits> {
+interface AssetStoreOptions extends Partial<TreeLimits> {
   rootDir: string
   /** Where folders of other devices are unpacked. */
   materializedRootDir?: string
@@ -44,7 +44,7 @@ export interface AssetStoreOptions extends Partial<TreeLimits> {
   readTimeoutMs?: number
 }
 
-export type AssetStatus = Pick<FileTransfer, 'state' | 'error' | 'updatedAt'>
+type AssetStatus = Pick<FileTransfer, 'state' | 'error' | 'updatedAt'>
 
 /** Why a copied file could not be kept, as its card shows it. */
 export class AssetError extends Error {

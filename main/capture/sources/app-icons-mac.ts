@@ -38,7 +38,7 @@ function run([path, bundleId, name, output, size]) {
   return !png.isNil() && png.writeToFileAtomically(output, true) ? target : ''
 }`
 
-export interface MacIconRequest {
+interface MacIconRequest {
   /** Each may be empty. */
   path: string
   bundleId: string

@@ -16,7 +16,7 @@ export interface Icon {
   mime: string
 }
 
-export interface IconLink {
+interface IconLink {
   href: string
   score: number
 }

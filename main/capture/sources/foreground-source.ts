@@ -21,7 +21,7 @@ export interface ForegroundSource {
 }
 
 /** By what this application knows itself in front. */
-export interface OwnApp {
+interface OwnApp {
   name: string
   execPath: string
 }

@@ -9,18 +9,18 @@ const REQUEST_TIMEOUT_MS = 4000
 const FAVICON_MAX_REDIRECTS = 3
 const USER_AGENT = 'Mozilla/5.0 (Macintosh) Vellumate/favicon'
 
-export interface GuardedAnswer {
+interface GuardedAnswer {
   status: number
   contentType: string
   body: Buffer
 }
 
-export interface GuardedRequest {
+interface GuardedRequest {
   accept: string
   maxBytes: number
 }
 
-export type RequestOnce = (
+type RequestOnce = (
   url: string,
   request: GuardedRequest & { timeoutMs: number },
 ) => Promise<(GuardedAnswer & { location?: string }) | null>

@@ -39,7 +39,7 @@ const SITES: IconKind = {
   missDiskTtl: DAY_MS,
 }
 
-export interface AppIconRequest {
+interface AppIconRequest {
   bundleId?: string | null
   appPath?: string | null
   appName?: string | null

@@ -32,7 +32,7 @@ import { isDeviceRequestExpired } from './device-approval.ts'
 import { generateHandoffKeypair, publicKeyOf, sharedKey } from './x25519.ts'
 
 /** Who shows the code: "g" the device that grants the key, "r" the one that requests it. */
-export type QrMode = 'g' | 'r'
+type QrMode = 'g' | 'r'
 type RandomSource = (length: number) => Buffer
 
 const ID_ALPHABET = '0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz'
@@ -153,7 +153,7 @@ export const buildQrRequestDoc = (
   protocol: QR_LINK_PROTOCOL,
 })
 
-export type QrRequestCheck =
+type QrRequestCheck =
   | { ok: false; reason: 'missing' | 'invalid' | 'expired' }
   | { ok: true; requesterPub: Buffer; deviceName: string; platform: string }
 
@@ -203,7 +203,7 @@ export function buildQrGrantDoc(
   }
 }
 
-export type QrGrant =
+type QrGrant =
   { status: 'wait' | 'denied' | 'invalid' } | { status: 'granted'; key: SyncKey; keyId: string; keyCheck: string }
 
 export function openQrGrantDoc(

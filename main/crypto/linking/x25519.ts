@@ -10,7 +10,7 @@ const publicFromRaw = (raw: Uint8Array) =>
 const privateFromRaw = (raw: Uint8Array) =>
   createPrivateKey({ key: Buffer.concat([X25519_PKCS8_PREFIX, raw]), format: 'der', type: 'pkcs8' })
 
-export interface KeyPair {
+interface KeyPair {
   privateKey: Buffer
   publicKey: Buffer
 }

@@ -15,7 +15,7 @@ const MOST_TAGS = 12
 const LONGEST_TAG = 39
 const MOST_TEXT = 4000
 
-export interface CaptionerDeps {
+interface CaptionerDeps {
   database: Pick<ClipboardDatabase, 'getItem' | 'isTrashed' | 'mergeItemMetadata' | 'getUncaptionedImageIds'>
   /** The full picture of an image clip, from wherever it is. */
   resolveImage(item: ClipboardItem): Promise<string>
@@ -25,7 +25,7 @@ export interface CaptionerDeps {
   canRun(): boolean
 }
 
-export interface ParsedCaption {
+interface ParsedCaption {
   caption: string
   tags: string[]
   ocrText: string

@@ -8,7 +8,7 @@ import { parseEnrichResponse } from '../clips/search-context.ts'
 const WAIT_MS = 400
 const MOST_TEXT = 4000
 
-export interface EnricherDeps {
+interface EnricherDeps {
   database: Pick<ClipboardDatabase, 'getItem' | 'isTrashed' | 'mergeItemMetadata'>
   onUpdated(item: ClipboardItem): void
   canRun(): boolean

@@ -32,7 +32,7 @@ export function computeEntityKinds(metadata: ItemMetadata): string {
   return entityKindsColumn(metadata.entities ?? null, metadata.color ?? null)
 }
 
-export const computeClipKind = (metadata: ItemMetadata): string => textOf(recordOf(metadata.provenance).kind)
+const computeClipKind = (metadata: ItemMetadata): string => textOf(recordOf(metadata.provenance).kind)
 
 /** What searches and filters read in place of the sealed columns; rebuilt whenever the metadata changes. */
 export function searchColumns(type: ClipType, content: string, metadata: ItemMetadata) {

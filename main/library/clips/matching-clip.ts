@@ -4,7 +4,7 @@ import { clipRow, STORED_COLUMNS, type StoredClip } from '../store/clip-table.ts
 import type { Store } from '../store/store.ts'
 import { imageRowHasSameBytes, hashOf } from './picture-hashes.ts'
 
-export interface IncomingClip {
+interface IncomingClip {
   id: string
   type: ClipType
   hash: string

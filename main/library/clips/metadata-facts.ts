@@ -5,7 +5,7 @@ import { openTexts, type SealedTexts } from '../store/sensitive-texts.ts'
 import { memoryOf, type Store } from '../store/store.ts'
 
 /** What lists, counts and searches over many clips need of their sealed metadata. */
-export interface MetadataFacts {
+interface MetadataFacts {
   /** The website that the clip comes from. */
   domain: string | null
   caption: 'there' | 'failed' | 'missing'

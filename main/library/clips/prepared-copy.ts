@@ -14,7 +14,7 @@ import { findSamePicture } from './same-picture.ts'
 import { upsertItem } from './upsert.ts'
 
 /** A copy of which everything that takes time is done: it can be stored at once, or discarded. */
-export interface PreparedCopy {
+interface PreparedCopy {
   /** Adds a new clip, or counts one more copy of the clip that holds the same. */
   store(metadata?: ItemMetadata, sourceApp?: string): ClipboardItem
   discard(): void

@@ -20,7 +20,7 @@ const RECENT_IMAGES = 80
 const TELLING_THUMBNAIL_SIDE = 480
 
 /** A picture that may be in the library already. */
-export interface PictureCopy {
+interface PictureCopy {
   content?: string
   metadata: ItemMetadata
   hash?: string
@@ -78,7 +78,7 @@ function proposals(store: Store, copy: PictureCopy, now: number) {
 }
 
 /** What can be seen of a picture: all of it, or only its thumbnail. */
-export interface SeenPicture {
+interface SeenPicture {
   bytes: Uint8Array | null
   thumbnail: Uint8Array | null
   /** Its longer side. */

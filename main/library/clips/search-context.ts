@@ -9,7 +9,7 @@ export const SEARCH_CONTEXT_VERSION = 1
 const MOST_KEYWORDS = 24
 
 /** What a context is built from: a clip that may still be on its way into the library. */
-export type ContextualClip = Pick<ClipboardItem, 'type' | 'preview' | 'metadata'> &
+type ContextualClip = Pick<ClipboardItem, 'type' | 'preview' | 'metadata'> &
   Partial<Pick<ClipboardItem, 'sourceApp' | 'createdAt'>>
 
 const PLATFORM_WORDS: Readonly<Record<string, string[]>> = {

@@ -8,7 +8,7 @@ import { searchContextText } from './search-context.ts'
 const MOST_SEARCHABLE = 3000
 const MOST_BODY = 1500
 
-export type SearchableClip = Pick<ClipboardItem, 'type' | 'content' | 'title' | 'preview' | 'metadata'> &
+type SearchableClip = Pick<ClipboardItem, 'type' | 'content' | 'title' | 'preview' | 'metadata'> &
   Partial<Pick<ClipboardItem, 'sourceApp'>>
 
 /**

@@ -130,7 +130,7 @@ export const getSyncableCollections = (store: Store) => ownCollections(store, 's
 /** The collections that the user fills by hand: they are part of the first upload too. */
 export const getManualCollections = (store: Store) => ownCollections(store, 'manual')
 
-export type CloudCollection = Pick<Collection, 'id' | 'kind' | 'sortOrder' | 'enabled' | 'isSystem'> &
+type CloudCollection = Pick<Collection, 'id' | 'kind' | 'sortOrder' | 'enabled' | 'isSystem'> &
   Partial<Pick<Collection, 'name' | 'rules'>>
 
 export function upsertCollectionFromCloud(store: Store, input: CloudCollection): void {

@@ -13,7 +13,7 @@ export interface EmbeddingCandidate extends EmbeddingCursor {
   text: string
 }
 
-export interface EmbeddingBatch {
+interface EmbeddingBatch {
   rows: EmbeddingCandidate[]
   /** Where the walk goes on; null at its end. */
   next: EmbeddingCursor | null
@@ -72,7 +72,7 @@ export function getEmbeddingBackfillBatch(
   return { rows, next: isEnd || !last ? null : { updatedAt: last.updatedAt, rowid: last.rowid } }
 }
 
-export interface EmbeddedText {
+interface EmbeddedText {
   id: string
   text: string
   vector: Buffer

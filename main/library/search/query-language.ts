@@ -8,13 +8,13 @@ export interface TimeRange {
   endMs: number
 }
 
-export interface DeviceHint {
+interface DeviceHint {
   platforms: string[]
   /** Lower-case pieces, one of which the device's name or model holds. */
   nameIncludes: string[]
 }
 
-export interface SearchedDevice {
+interface SearchedDevice {
   platform?: string | null
   name?: string | null
   model?: string | null

@@ -214,7 +214,7 @@ function sourceTests({ sourceAppHint, deviceHint, senderHint }: ParsedSearchQuer
 export const hasNamedSource = (items: readonly ClipboardListItem[], parsed: ParsedSearchQuery): boolean =>
   sourceTests(parsed).some((passes) => items.some(passes))
 
-export interface ExplicitFilters {
+interface ExplicitFilters {
   explicitKind?: ClipKind | null
   explicitType?: ClipType | null
 }

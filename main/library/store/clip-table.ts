@@ -26,7 +26,7 @@ export const CARD_COLUMNS = `id, type, preview, title, metadata, is_favorite, is
 export const STORED_COLUMNS = `${CARD_COLUMNS}, is_image, is_video, search_text, is_captioned, search_index_version,
   entity_kinds, device_id, device_platform, clip_kind, deleted_at`
 
-export type NewClip = Partial<ClipColumns> & Omit<ClipRow, 'is_favorite' | 'is_pinned'>
+type NewClip = Partial<ClipColumns> & Omit<ClipRow, 'is_favorite' | 'is_pinned'>
 
 /** `ignore` skips a row whose id exists or that misses something it must have, and returns false. */
 export function insertClip(store: Store, clip: NewClip, { ignore = false } = {}): boolean {

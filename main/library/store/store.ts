@@ -14,7 +14,7 @@ const CACHE_KIB = 2000
 const MAX_STATEMENTS = 500
 
 /** A clip's row that was added, or of which some columns were written. */
-export interface ClipWrite {
+interface ClipWrite {
   id: string
   /** Only of a new row. */
   rowid?: number

@@ -6,7 +6,7 @@ const READ_LIMIT_MS = 60_000
 const CHECK_LIMIT_MS = 180_000
 
 /** "unknown" when the file could not be examined, which says nothing against it. */
-export type FileState = 'sound' | 'damaged' | 'unknown'
+type FileState = 'sound' | 'damaged' | 'unknown'
 
 /** Whether the database engine itself failed to load, so that no library could be opened. */
 export function isNativeModuleLoadError(error: unknown): boolean {

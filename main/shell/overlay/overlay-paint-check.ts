@@ -2,7 +2,7 @@ import type { DesktopWindow } from '../../../platform/windows.ts'
 
 const ANSWER_WITHIN_MS = 1500
 
-export type PaintAnswer = 'true' | 'false' | 'error' | 'timeout'
+type PaintAnswer = 'true' | 'false' | 'error' | 'timeout'
 
 async function askPage(window: DesktopWindow): Promise<PaintAnswer> {
   try {

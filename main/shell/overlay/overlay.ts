@@ -19,7 +19,7 @@ const PAINT_REBUILD_SPACING_MS = 30_000
 /** Desktops move their panels only after the displays have changed. */
 const DISPLAYS_SETTLE_MS = 1000
 
-export interface OverlayDeps {
+interface OverlayDeps {
   desktop: Pick<Desktop, 'app' | 'screen' | 'windows'>
   events: Pick<PageEvents, 'toOverlay'>
   updates: Pick<UpdateChecker, 'requestBackgroundUpdateCheck'>

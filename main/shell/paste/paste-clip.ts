@@ -45,7 +45,7 @@ export async function makeClipLocal(
   return library.getItem(clip.id) ?? clip
 }
 
-export interface PasteOptions {
+interface PasteOptions {
   /** Without formatting, whatever the settings say. */
   isPlain?: boolean
   /** Off where the order of clips must stay, such as under the quick-paste keys. */

@@ -7,7 +7,7 @@ import type { CoreServices } from '../../services/core-services.ts'
 import { pasteClip, pasteFromShelf, type PasteDeps } from './paste-clip.ts'
 import { gatherClips } from './paste-many.ts'
 
-export type PasteHandlerDeps = PasteDeps & Pick<CoreServices, 'desktop' | 'sharing'>
+type PasteHandlerDeps = PasteDeps & Pick<CoreServices, 'desktop' | 'sharing'>
 
 export type PasteHandlers = ReturnType<typeof createPasteHandlers>
 

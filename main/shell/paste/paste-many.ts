@@ -19,7 +19,7 @@ import { getSettings } from '../../core/settings-store.ts'
 import { StorageSkippedError } from '../../sync/sync-errors.ts'
 import type { CoreServices } from '../../services/core-services.ts'
 
-export interface GatherDeps extends Pick<CoreServices, 'library' | 'clipboard' | 'syncEngine'> {
+interface GatherDeps extends Pick<CoreServices, 'library' | 'clipboard' | 'syncEngine'> {
   notifySkip(message: string): void
 }
 

@@ -28,7 +28,7 @@ const NOTICE_LETTERS = 80
 /** A clipboard that cannot be read looks new each time, and one that capture does not look at while it is paused. */
 const MOST_LOOKS = 3
 
-export type RemoteCopiesDeps = Pick<
+type RemoteCopiesDeps = Pick<
   CoreServices,
   'desktop' | 'library' | 'clipboard' | 'monitor' | 'syncEngine' | 'currentClip'
 >

@@ -14,7 +14,7 @@ interface Pending {
   due: number
 }
 
-export interface CloudPushDeps {
+interface CloudPushDeps {
   library: Pick<ClipboardDatabase, 'getItem' | 'isTrashed'>
   syncEngine: Pick<SyncEngine, 'pushItem' | 'patchItemMetadata'>
   isSyncOn(): boolean

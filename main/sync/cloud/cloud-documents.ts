@@ -30,7 +30,7 @@ interface Snapshot {
   metadata: { fromCache: boolean; hasPendingWrites: boolean }
 }
 
-export interface DocumentConnection {
+interface DocumentConnection {
   documents: CloudDocuments
   /** Drops the client with everything that waits in it, and begins with a new one. */
   reconnect(): Promise<void>

@@ -76,7 +76,7 @@ const asCloudUser = (user: User): CloudUser => ({
   hasPassword: user.providerData.some(({ providerId }) => providerId === 'password'),
 })
 
-export interface IdentityConnection {
+interface IdentityConnection {
   identity: CloudIdentity
   /** Resolves when the kept sign-in has been read. */
   ready: Promise<void>

@@ -52,7 +52,7 @@ export interface CloudQuery {
   startAfter?: CloudDocument | string
 }
 
-export interface SnapshotSource {
+interface SnapshotSource {
   /** Not confirmed by the server: an empty or missing answer means nothing then. */
   fromCache: boolean
   hasPendingWrites: boolean
@@ -65,7 +65,7 @@ export interface QuerySnapshot extends SnapshotSource {
   documents: CloudDocument[]
   changes: { kind: 'added' | 'modified' | 'removed'; document: CloudDocument }[]
 }
-export interface WatchOptions {
+interface WatchOptions {
   /** Tells also when only `fromCache` or `hasPendingWrites` changed. */
   includeMetadataChanges?: boolean
 }
@@ -118,7 +118,7 @@ export interface CloudUser {
   hasPassword: boolean
 }
 
-export interface StoredAccount {
+interface StoredAccount {
   uid: string
   email: string
   refreshToken: string
@@ -147,7 +147,7 @@ export interface CloudIdentity {
   idToken(options?: { refresh?: boolean }): Promise<string>
 }
 
-export interface ObjectDescription {
+interface ObjectDescription {
   contentType: string
   metadata: Record<string, string>
 }

@@ -14,7 +14,7 @@ const TRIES = 5
 const RETRY_HINT_MS = 5000
 const CONTENT_TYPE = 'application/octet-stream'
 
-export const retryDelay = (failures: number): number => Math.min(30_000, 500 * 2 ** failures)
+const retryDelay = (failures: number): number => Math.min(30_000, 500 * 2 ** failures)
 
 export interface UploadRoad {
   cloud: Pick<Cloud, 'objects' | 'identity'>
@@ -26,7 +26,7 @@ export interface UploadRoad {
   stallMs?: number
 }
 
-export interface UploadedFile {
+interface UploadedFile {
   localPath: string
   storagePath: string
   /** Bytes of the file that is sent, sealed or not. */

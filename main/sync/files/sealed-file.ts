@@ -26,14 +26,14 @@ export interface ChunkedCryptoHeader {
   noncePrefix: Buffer
 }
 
-export interface SealedSizes {
+interface SealedSizes {
   plainSize: number
   storedSize: number
   chunks: number
 }
 
 /** Hears after each piece how many readable bytes are done. */
-export type PieceProgress = (done: number, total: number) => void
+type PieceProgress = (done: number, total: number) => void
 
 export function buildHeader(chunkSize: number, plainSize: number, noncePrefix: Buffer): Buffer {
   const header = Buffer.alloc(CHUNKED_CRYPTO_HEADER_BYTES)

@@ -5,7 +5,7 @@ import { getSettingItem, getSettingsGroup, SETTINGS_ITEMS } from './settings-cat
 import { conditionHolds, type SettingsContext } from './settings-context.ts'
 import { SETTINGS_GROUPS } from './settings-groups.ts'
 
-export interface ResolvedOption {
+interface ResolvedOption {
   value: string | number
   label: string
   /** Stands for a value that the user types. */

@@ -68,9 +68,9 @@ export type SettingsIconName =
   | 'video'
   | 'window'
 
-export type SettingKind = 'toggle' | 'select' | 'number' | 'action' | 'link' | 'custom'
+type SettingKind = 'toggle' | 'select' | 'number' | 'action' | 'link' | 'custom'
 
-export type SettingControl =
+type SettingControl =
   | 'segmented'
   | 'status'
   | 'form'
@@ -104,7 +104,7 @@ export interface SettingsGroup {
   keywords: readonly string[]
 }
 
-export interface SettingOption {
+interface SettingOption {
   value: string | number
   label: string
   labelByPlatform?: Partial<Record<SettingsPlatform, string>>
@@ -123,7 +123,7 @@ export interface SettingRange {
 }
 
 /** Where the phone apps keep the same setting. */
-export interface PhonePreference {
+interface PhonePreference {
   key: string
   /** A member of the record stored under the key. */
   field?: string
@@ -132,7 +132,7 @@ export interface PhonePreference {
 }
 
 /** One part of a setting that has several. */
-export interface SettingField {
+interface SettingField {
   id: string
   label: string
   appSettingsKey: keyof AppSettings
@@ -142,7 +142,7 @@ export interface SettingField {
 }
 
 /** What replaces a setting's own words in some situation; what is missing or empty stays. */
-export interface SettingWords {
+interface SettingWords {
   title?: string
   subtitle?: string
 }
@@ -162,7 +162,7 @@ interface ConfirmWording {
 }
 
 /** Title, body and label may hold "{clips}", "{count}" and "{date}". */
-export interface SettingConfirmCopy extends ConfirmWording {
+interface SettingConfirmCopy extends ConfirmWording {
   byPlatform?: Partial<Record<SettingsPlatform, Partial<ConfirmWording>>>
 }
 

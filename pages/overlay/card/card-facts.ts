@@ -39,7 +39,7 @@ export function isPicturePending(item: ClipboardListItem): boolean {
 }
 
 /** What stands in the middle of a card. */
-export type CardBodyKind = 'video' | 'picture' | 'waiting' | 'file' | 'color' | 'text'
+type CardBodyKind = 'video' | 'picture' | 'waiting' | 'file' | 'color' | 'text'
 
 export interface CardFacts {
   body: CardBodyKind

@@ -53,7 +53,7 @@ export const CARD_LAYOUTS: Record<CardSize, CardLayout> = {
 
 const STRIP = 20
 
-export interface CardRows {
+interface CardRows {
   /** A picture above the text. */
   picture: boolean
   title: boolean

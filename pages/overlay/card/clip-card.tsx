@@ -28,7 +28,7 @@ export interface SelectFlags {
   range: boolean
 }
 
-export interface ClipboardCardProps {
+interface ClipboardCardProps {
   item: ClipboardListItem
   cardSize: CardSize
   isSelected: boolean

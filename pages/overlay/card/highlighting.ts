@@ -54,7 +54,7 @@ const LANGUAGE_LABELS: Partial<Record<string, string>> = {
 /** Below it a guess says more about the guesser than about the code. */
 const MIN_RELEVANCE = 5
 
-export interface CodeLanguage {
+interface CodeLanguage {
   language: string | null
   label: string | null
 }
@@ -80,10 +80,10 @@ export function detectLanguage(code: string): CodeLanguage {
   }
 }
 
-export type TokenKind = 'keyword' | 'string' | 'number' | 'comment' | 'title' | 'type'
+type TokenKind = 'keyword' | 'string' | 'number' | 'comment' | 'title' | 'type'
 
 /** A piece of code and what it is; plain text has no kind. */
-export type CodeToken = [text: string, kind?: TokenKind]
+type CodeToken = [text: string, kind?: TokenKind]
 
 const KIND_OF_SCOPE: Partial<Record<string, TokenKind>> = {
   keyword: 'keyword',
@@ -122,7 +122,7 @@ const CHARACTERS: Partial<Record<string, string>> = {
 }
 
 /** Reads the highlighter's markup back into text and kinds: so the pages never draw markup made from a clip. */
-export function tokensOf(markup: string): CodeToken[] {
+function tokensOf(markup: string): CodeToken[] {
   const tokens: CodeToken[] = []
   const open: (TokenKind | undefined)[] = []
   for (const [piece, scope] of markup.matchAll(/<span class="(?:hljs-|language-)?([^" ]*)[^>]*>|<\/span>|[^<]+/g)) {

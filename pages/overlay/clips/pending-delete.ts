@@ -23,7 +23,7 @@ interface PendingDelete {
 }
 
 /** What the list data must know to keep counting where its pages start. */
-export interface DeleteListener {
+interface DeleteListener {
   onCommitted: (ids: ReadonlySet<string>) => void
   /** The clips are to be shown again, in the same view or in another one that may hold them. */
   onUndone: (clips: readonly ClipboardListItem[], isSameView: boolean) => void

@@ -5,7 +5,7 @@ const LENGTH_MS = 320
 const STEPS = 24
 
 /** The way left of a spring that was let go at 1, in steps of equal time. */
-export function springSteps({ stiffness, damping } = SPRING): number[] {
+function springSteps({ stiffness, damping } = SPRING): number[] {
   const decay = damping / 2
   const turn = Math.sqrt(stiffness - decay ** 2)
   return Array.from({ length: STEPS + 1 }, (_, step) => {

@@ -3,7 +3,7 @@ import type { FileProgressEntry } from '../../store/progress-stores.ts'
 /** How long a finished transfer is still told of. */
 export const FINISHED_MS = 1200
 
-export type TransferSummary =
+type TransferSummary =
   { phase: FileProgressEntry['phase']; files: number; percent: number } | { phase: 'done'; files: number }
 
 /** All transfers in one line: those under way, else those that have just finished; null when there is nothing to tell. */

@@ -40,7 +40,7 @@ export function useFullImage(item: ClipboardListItem): string | null {
   return isVectorPicture(picture) && !clipVisualThumbnail(item) ? null : picture || null
 }
 
-export interface PreviewMedia {
+interface PreviewMedia {
   media: ResolvedMedia | null
   error: string | null
 }

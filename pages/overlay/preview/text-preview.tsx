@@ -10,7 +10,7 @@ import { completeClips } from '../card/whole-clips.ts'
 const MAX_CHARACTERS = 20_000
 
 /** The words of a clip; markup from outside is never drawn. */
-export function previewTextOf({ type, content, preview, metadata }: ClipboardListItem): string {
+function previewTextOf({ type, content, preview, metadata }: ClipboardListItem): string {
   const text = type === 'html' ? metadata.plainText || replaceTags(content) : content
   // Its content may still be on the way.
   return (text || (content ? '' : preview)).slice(0, MAX_CHARACTERS)

@@ -9,7 +9,7 @@ import { openSettings } from '../../ui/open-settings.ts'
 import { deleteWithUndo } from '../clips/pending-delete.ts'
 
 /** What a pick may open on the shelf. */
-export interface ClipMenuPanels {
+interface ClipMenuPanels {
   setAiResult: (result: AiResult | null) => void
   setSharing: (item: ClipboardListItem | null) => void
 }

@@ -12,7 +12,7 @@ export interface ShelfKey {
   repeat: boolean
 }
 
-export interface ShelfKeyContext {
+interface ShelfKeyContext {
   /** The press comes from the search field. */
   inSearch: boolean
   isVertical: boolean

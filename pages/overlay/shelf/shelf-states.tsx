@@ -15,11 +15,7 @@ interface EmptyShelfFacts {
 }
 
 /** Why the shelf is empty, and what helps. */
-export function emptyShelfTexts({
-  collection,
-  collectionId,
-  isNarrowed,
-}: EmptyShelfFacts): [title: string, help: string] {
+function emptyShelfTexts({ collection, collectionId, isNarrowed }: EmptyShelfFacts): [title: string, help: string] {
   const noMatch: [string, string] = ['No matching clips', 'Try a different search or switch back to All']
   if (isNarrowed) return noMatch
   const name = collection?.name || 'Collection'

@@ -9,7 +9,7 @@ const isSame = (one: string, other: string) => one.toLowerCase() === other.toLow
 
 export const hasEntry = (entries: readonly string[], entry: string) => entries.some((one) => isSame(one, entry))
 
-export const withoutEntry = (entries: readonly string[], entry: string) => entries.filter((one) => !isSame(one, entry))
+const withoutEntry = (entries: readonly string[], entry: string) => entries.filter((one) => !isSame(one, entry))
 
 /** The list with new entries at its end, each once whatever its letter case. */
 export function mergeEntries(

@@ -6,7 +6,7 @@ import { hasEntry, splitEntries, toggleEntry } from './entry-list.ts'
 import './source-chips.css'
 
 /** Something that the user has copied from. */
-export interface KnownSource {
+interface KnownSource {
   name: string
   icon: ReactNode
 }

@@ -6,7 +6,7 @@ import { SettingsDialog } from './settings-dialog.tsx'
 import './confirm.css'
 
 /** `cancelLabel` is "Cancel" when absent. */
-export type ConfirmWords = Omit<ConfirmCopy, 'cancelLabel'> & Partial<Pick<ConfirmCopy, 'cancelLabel'>>
+type ConfirmWords = Omit<ConfirmCopy, 'cancelLabel'> & Partial<Pick<ConfirmCopy, 'cancelLabel'>>
 
 export interface ConfirmRequest {
   copy: ConfirmWords

@@ -4,9 +4,9 @@ import type { IpcResult } from '../../../packages/shared/vellumate-api.ts'
 import { core, errorText } from '../../bridge/vellumate.ts'
 
 /** "grant" gives this device's key to the one that scans; "request" gets the key from it. */
-export type QrLinkRole = 'grant' | 'request'
+type QrLinkRole = 'grant' | 'request'
 
-export interface QrLinkStatus {
+interface QrLinkStatus {
   tone: 'waiting' | 'busy' | 'success' | 'warning' | 'error'
   text: string
 }

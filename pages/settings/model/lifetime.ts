@@ -1,5 +1,5 @@
 /** Requests and subscriptions that end together: what still arrives afterwards is dropped. */
-export interface Lifetime {
+interface Lifetime {
   ask: <Answer>(request: Promise<Answer>, take: (answer: Answer) => void, fail?: (error: unknown) => void) => void
   /** Takes what ends a subscription or a timer. */
   until: (...ends: (() => void)[]) => void

@@ -31,7 +31,7 @@ import { createModelStore } from './model-store.ts'
 /** How the last change or action of a row went. */
 export type RowStatus = { state: 'busy' } | { state: 'saved'; at: number } | { state: 'error'; message: string }
 
-export interface CaptionStats {
+interface CaptionStats {
   total: number
   captioned: number
   pending: number
@@ -42,7 +42,7 @@ export type DeletionStatus = Pick<AccountDeletionStatus, 'state' | 'scheduledFor
 
 export type SettingsChange = Partial<AppSettings> | ((settings: AppSettings) => Partial<AppSettings>)
 
-export interface RunOptions<Result> {
+interface RunOptions<Result> {
   /** What the row says about a result that is a failure; null for a success. */
   errorOf?: (result: Result) => string | null
   /** Off when only the result tells whether anything was done: the caller then marks the row itself. */

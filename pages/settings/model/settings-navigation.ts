@@ -28,7 +28,7 @@ export interface NavTarget {
   open: { kind: 'panel'; panel: SettingsPanelId } | { kind: 'dialog'; item: string } | null
 }
 
-export interface NavState {
+interface NavState {
   group: SettingsGroupId
   panel: SettingsPanelId | null
   /** The id of the setting whose dialog is open. */

@@ -6,7 +6,7 @@ import {
 import { acceleratorParts, pretty } from './pressed-keys.ts'
 
 /** What the keys of the program do, one entry for each setting that holds some. */
-export type ShortcutUse = 'globalShortcut' | 'quickPasteAcceleratorPrefix' | 'pasteQueueAccelerator'
+type ShortcutUse = 'globalShortcut' | 'quickPasteAcceleratorPrefix' | 'pasteQueueAccelerator'
 
 const PURPOSES: Record<ShortcutUse, string> = {
   globalShortcut: 'opens Vellumate',

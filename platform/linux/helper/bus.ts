@@ -6,7 +6,7 @@ Gio._promisify(Gio.DBusConnection.prototype, 'call')
 const ANSWER_MS = 1000
 
 /** A service's name on the bus, its object and its interface. */
-export type BusPlace = readonly [name: string, path: string, face: string]
+type BusPlace = readonly [name: string, path: string, face: string]
 
 /** Calls a service of the user's session; fails where there is none. */
 export async function callBus(place: BusPlace, method: string, args: GLib.Variant | null): Promise<unknown[]> {
