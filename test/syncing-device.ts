@@ -1,4 +1,4 @@
-import { vi } from 'vitest'
+import { afterEach, beforeEach, vi } from 'vitest'
 import { getPendingPushes } from '../main/core/pending-operations.ts'
 import { getPullCursor } from '../main/core/sync-progress.ts'
 import { SERVER_TIME, type CloudFields } from '../main/sync/cloud/cloud.ts'
@@ -74,6 +74,29 @@ export function syncingDevice(cloud: MemoryCloud, home?: string) {
       on(lifecycle.disable)
       base.remove()
     },
+  }
+}
+
+/**
+ * Makes the devices of one account for the tests of a file. Each test begins with a new cloud and no device, and nothing
+ * that they log is printed.
+ */
+export function syncingDevices(newCloud: () => MemoryCloud) {
+  let cloud: MemoryCloud
+  let devices: ReturnType<typeof syncingDevice>[]
+  beforeEach(() => {
+    cloud = newCloud()
+    devices = []
+    for (const method of ['log', 'warn', 'info'] as const) vi.spyOn(console, method).mockReturnValue()
+  })
+  afterEach(() => {
+    devices.forEach((device) => device.remove())
+    vi.restoreAllMocks()
+  })
+  return () => {
+    const device = syncingDevice(cloud)
+    devices.push(device)
+    return device
   }
 }
 

@@ -1,6 +1,6 @@
-import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { expect, it, vi } from 'vitest'
 import { MemoryCloud } from '../../test/memory-cloud.ts'
-import { putClip, putClips, syncingDevice } from '../../test/syncing-device.ts'
+import { putClip, putClips, syncingDevices } from '../../test/syncing-device.ts'
 import { until } from '../../test/until.ts'
 
 import { getDeviceId } from '../core/device-identity.ts'
@@ -9,23 +9,7 @@ import { noteRestoredBackup } from '../core/sync-progress.ts'
 const numbered = (word: string, count: number) => Array.from({ length: count }, (_, at) => `${word}${at}`)
 
 let cloud: MemoryCloud
-let devices: ReturnType<typeof syncingDevice>[]
-
-function device() {
-  const made = syncingDevice(cloud)
-  devices.push(made)
-  return made
-}
-
-beforeEach(() => {
-  cloud = new MemoryCloud()
-  devices = []
-  for (const method of ['log', 'warn', 'info'] as const) vi.spyOn(console, method).mockReturnValue()
-})
-afterEach(() => {
-  devices.forEach((one) => one.remove())
-  vi.restoreAllMocks()
-})
+const device = syncingDevices(() => (cloud = new MemoryCloud()))
 
 it('fetches the whole history at first, from then on what is new, and keeps its place', async () => {
   for (let at = 0; at < 650; at++) putClip(cloud, `old${at}`, { updatedAt: 1000 + at, createdAt: 1000 + at })

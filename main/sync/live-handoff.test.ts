@@ -1,23 +1,10 @@
-import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { expect, it } from 'vitest'
 import { MemoryCloud } from '../../test/memory-cloud.ts'
-import { syncingDevice } from '../../test/syncing-device.ts'
+import { syncingDevices } from '../../test/syncing-device.ts'
 import { until } from '../../test/until.ts'
 
 let cloud: MemoryCloud
-let devices: ReturnType<typeof syncingDevice>[]
-
-function device() {
-  const made = syncingDevice(cloud)
-  devices.push(made)
-  return made
-}
-
-beforeEach(() => {
-  cloud = new MemoryCloud()
-  devices = []
-  for (const method of ['log', 'warn', 'info'] as const) vi.spyOn(console, method).mockReturnValue()
-})
-afterEach(() => devices.forEach((one) => one.remove()))
+const device = syncingDevices(() => (cloud = new MemoryCloud()))
 
 const event = () => cloud.fields('users/ann/handoff/active')!
 
