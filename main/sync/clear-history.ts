@@ -145,11 +145,16 @@ export async function applyClearHistory(
     return unhurried(countContents(plan, moved, inAccount))
   }
 
+  const followLater = async (): Promise<ClearHistoryResult> => {
+    cloud.queue(now)
+    const moved = await move()
+    // A flush in between has spared in the account what was still here: for the queue this is another clear.
+    cloud.queue(now + 1)
+    return { ok: true, moved, scope: 'pending' }
+  }
+
   try {
-    if (plan.cloudUnavailable) {
-      cloud.queue(now)
-      return { ok: true, moved: await move(), scope: 'pending' }
-    }
+    if (plan.cloudUnavailable) return await followLater()
     if (plan.localOnly) return { ok: true, moved: await move(), scope: 'this-device' }
 
     // Queued first, so that a quit half-way leaves the rest for later.
@@ -160,7 +165,7 @@ export async function applyClearHistory(
       cloudIds = [...cloudIds, ...lateClips(plan, await cloud.listNews())]
       if (cloudIds.length > 0) failedIds = (await cloud.tombstone(cloudIds, now)).failedIds
     } catch (error) {
-      if (cloud.isRetryable(error)) return { ok: true, moved: await move(), scope: 'pending' }
+      if (cloud.isRetryable(error)) return await followLater()
       cloud.unqueue(now)
       throw error
     }

@@ -4,6 +4,7 @@ import { MemoryCloud } from '../../test/memory-cloud.ts'
 import { syncDevice } from '../../test/sync-device.ts'
 import { getPendingHistoryClear, getPendingHistoryClearCursor } from '../core/pending-operations.ts'
 import { getClearSeen } from '../core/sync-progress.ts'
+import { applyClearHistory, previewClearHistory, type ClearHistoryCloud } from './clear-history.ts'
 import { createCloudDeletion } from './cloud-deletion.ts'
 import { createCloudHistoryClear } from './cloud-history-clear.ts'
 
@@ -69,6 +70,32 @@ it('finishes a clear that could not reach the cloud, and spares what has been ke
   expect(device.on(() => getPendingHistoryClearCursor('ann'))).toBe('old')
   device.on(() => clear.unqueueHistoryClear(4000))
   expect(device.on(() => getPendingHistoryClear('ann'))).toBe(5000)
+})
+
+it('clears the account also when what waits was flushed while the clips were still here', async () => {
+  const { hash } = device.library.upsertItem(textClip('private'))
+  put('there', { hash })
+  const flush = async () => {
+    const at = getPendingHistoryClear('ann')!
+    await clear.retryPendingHistoryClear('ann', at)
+    clear.unqueueHistoryClear(at)
+  }
+  const account: ClearHistoryCloud = {
+    isActive: () => true,
+    listClips: () => clear.listClearableClips(),
+    listNews: () => clear.listClearableClips({ onlyNews: true }),
+    tombstone: () => flush().then(() => Promise.reject(new Error('offline'))),
+    queue: clear.queueHistoryClear,
+    unqueue: clear.unqueueHistoryClear,
+    isRetryable: () => true,
+  }
+  await device.on(async () => {
+    const plan = await previewClearHistory(device.library, account)
+    expect(await applyClearHistory(plan, device.library, account)).toMatchObject({ moved: 1, scope: 'pending' })
+    expect(deleted()).toHaveLength(0)
+    await flush()
+  })
+  expect(deleted()).toHaveLength(1)
 })
 
 it('wipes the account and tells the other devices, but not this one', async () => {

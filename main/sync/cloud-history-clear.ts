@@ -3,6 +3,7 @@ import { isLookAlikeKey } from '../../packages/shared/image-identity.ts'
 import { getDeviceId } from '../core/device-identity.ts'
 import {
   clearPendingHistoryClear,
+  getPendingHistoryClear,
   getPendingHistoryClearCursor,
   setPendingHistoryClear,
   setPendingHistoryClearCursor,
@@ -164,7 +165,10 @@ export function createCloudHistoryClear(context: SyncContext): CloudHistoryClear
       const ids = clips
         .filter((clip) => clip.id > done && shouldTombstoneOnClear(clip, { clearedAt, keptHashes }))
         .map(({ id }) => id)
-      const refused = await tombstone(account, ids, clearedAt, (lastId) => setPendingHistoryClearCursor(userId, lastId))
+      const refused = await tombstone(account, ids, clearedAt, (lastId) => {
+        // A newer clear begins at the first clip.
+        if (getPendingHistoryClear(userId) === clearedAt) setPendingHistoryClearCursor(userId, lastId)
+      })
       if (refused.length > 0) console.warn(`[sync] ${refused.length} clips refused the history-clear tombstone`)
     },
 
