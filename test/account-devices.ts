@@ -24,7 +24,7 @@ const EMAIL = 'ann@example.com'
  * One device of an account: the whole core with its own data folder and its own network. The user's requests go to the
  * handlers that the pages ask.
  */
-async function startDevice(cloud: StandInCloud, folder: DeviceFolder) {
+async function startDevice(cloud: StandInCloud, folder: DeviceFolder, running: Set<() => Promise<void>>) {
   const wire = await cloud.openWire()
   const { on } = folder
   const core = on(() =>
@@ -39,12 +39,15 @@ async function startDevice(cloud: StandInCloud, folder: DeviceFolder) {
   const pushes = on(() => wireEvents(core.services))
   const { library, syncEngine, desktop } = core
 
+  running.add(end)
   async function end() {
+    running.delete(end)
     on(() => syncEngine.disable())
     pushes.stop()
     core.stop()
     await wire.close()
     library.close()
+    folder.remove()
   }
 
   return {
@@ -72,8 +75,7 @@ async function startDevice(cloud: StandInCloud, folder: DeviceFolder) {
       cpSync(folder.home, after.home, { recursive: true })
       wire.refuse()
       await end()
-      folder.remove()
-      const device = await startDevice(cloud, after)
+      const device = await startDevice(cloud, after, running)
       await device.on(() => device.syncEngine.restoreAccount())
       return device
     },
@@ -85,6 +87,7 @@ export type AccountDevice = Awaited<ReturnType<typeof startDevice>>
 /** An account that several devices share, over the cloud's own client library. */
 export async function startAccount({ isEncrypted = false } = {}) {
   const cloud = await startCloud()
+  const running = new Set<() => Promise<void>>()
   const first = await cloud.client(EMAIL)
   const { uid } = first.identity.user!
   if (!isEncrypted) await first.documents.set(`users/${uid}/e2e/disabled`, { at: 1 })
@@ -93,13 +96,17 @@ export async function startAccount({ isEncrypted = false } = {}) {
     uid,
     /** Without `autoCopy` it leaves the other devices' copies in the history. */
     async device({ byGoogle = false, autoCopy = true } = {}): Promise<AccountDevice> {
-      const device = await startDevice(cloud, deviceFolder())
+      const device = await startDevice(cloud, deviceFolder(), running)
       if (!autoCopy) await device.ask('settings:update', { autoCopyRemoteClipboard: false })
       await (byGoogle ? device.signInWithGoogle() : device.signIn())
       return device
     },
     /** The account's clips, as the cloud has them. */
     clips: () => first.documents.query({ collection: `users/${uid}/clipboard` }),
-    close: () => cloud.close(),
+    /** Ends its devices as well. */
+    async close() {
+      await Promise.all([...running].map((end) => end()))
+      await cloud.close()
+    },
   }
 }

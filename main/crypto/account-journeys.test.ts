@@ -9,26 +9,17 @@ import { buildQrGrantDoc } from './linking/qr-link.ts'
 
 /** Whole programs, each with its own data folder, on one account of the stand-in cloud. */
 let account: Awaited<ReturnType<typeof startAccount>>
-let devices: AccountDevice[]
 let folder: string
 
 beforeEach(async () => {
   for (const method of ['log', 'warn', 'info'] as const) vi.spyOn(console, method).mockReturnValue()
   folder = mkdtempSync(join(tmpdir(), 'vellumate-sources-'))
   account = await startAccount({ isEncrypted: true })
-  devices = []
 })
 afterEach(async () => {
-  await Promise.all(devices.map((device) => device.end()))
   await account.close()
   rmSync(folder, { recursive: true, force: true })
 })
-
-async function add(options?: { byGoogle: boolean }): Promise<AccountDevice> {
-  const device = await account.device(options)
-  devices.push(device)
-  return device
-}
 
 /** Every byte of documents and objects, as text. */
 const everythingInTheCloud = () =>
@@ -52,7 +43,7 @@ const isUnlocked = (device: AccountDevice) =>
   until(() => expect(device.state()).toMatchObject({ e2ee: 'unlocked', enabled: true }))
 
 it('lets five devices in by five ways, and the cloud never holds a readable word', async () => {
-  const first = await add()
+  const first = await account.device()
   await isUnlocked(first)
   const recoveryCode = first.state().e2eeRecoveryCode!
   await first.copy('wonderful words')
@@ -73,7 +64,7 @@ it('lets five devices in by five ways, and the cloud never holds a readable word
   }
 
   // Six digits on both screens.
-  const second = await add({ byGoogle: true })
+  const second = await account.device({ byGoogle: true })
   expect(second.state().e2ee).toBe('locked')
   await until(() => expect(first.state().pendingDeviceApprovals).toMatchObject([{ approval: 'review' }]))
   const { id } = first.state().pendingDeviceApprovals[0]!
@@ -87,7 +78,7 @@ it('lets five devices in by five ways, and the cloud never holds a readable word
   await isWhole(second)
 
   // A QR code that a phone with the key scans.
-  const third = await add({ byGoogle: true })
+  const third = await account.device({ byGoogle: true })
   const started = (await third.ask('e2ee:qrLinkStart', 'request')) as { url: string }
   const read = new URLSearchParams(started.url.split('#')[1])
   const bytes = (name: string) => Buffer.from(read.get(name)!, 'base64url')
@@ -102,27 +93,27 @@ it('lets five devices in by five ways, and the cloud never holds a readable word
   await isWhole(third)
 
   // The recovery code.
-  const fourth = await add({ byGoogle: true })
+  const fourth = await account.device({ byGoogle: true })
   expect(await fourth.ask('e2ee:unlock', recoveryCode.toLowerCase())).toEqual({ ok: true })
   await isWhole(fourth)
 
   // The account's password, by signing in with it.
-  const fifth = await add()
+  const fifth = await account.device()
   await isWhole(fifth)
   expect(fifth.state().e2eePasswordOnly).toBe(true)
   expect(await fifth.ask('e2ee:exportKey')).toBeNull()
 
   // The key outlives the program.
-  const secondAgain = (devices[1] = await second.kill())
+  const secondAgain = await second.kill()
   await isWhole(secondAgain)
   expect(await secondAgain.ask('e2ee:exportKey')).toEqual(exported)
 }, 60_000)
 
 it('renews code and password, goes off and on, and nobody loses a clip', async () => {
-  const first = await add()
+  const first = await account.device()
   await first.copy('wonderful words')
   await copyFile(first, 'wonderful-file.txt', 'wonderful content')
-  let away = await add()
+  let away = await account.device()
   await until(() => expect(away.texts()).toContain('wonderful words'))
   await until(() => expect(away.library.getAllItems()).toHaveLength(2))
   away.wire.refuse()
@@ -141,7 +132,7 @@ it('renews code and password, goes off and on, and nobody loses a clip', async (
   await until(() => expect(everythingInTheCloud()).not.toMatch(/wonderful/i))
 
   away.wire.restore()
-  away = devices[1] = await away.kill()
+  away = await away.kill()
   await until(() => expect(away.state()).toMatchObject({ userId: expect.any(String) as string }))
   await away.on(() => away.syncEngine.enable())
   expect(everythingInTheCloud()).not.toMatch(/plane/)
@@ -153,12 +144,11 @@ it('renews code and password, goes off and on, and nobody loses a clip', async (
 }, 60_000)
 
 it('knows of the encryption also while sync is off, and leaves it off', async () => {
-  const first = await add()
+  const first = await account.device()
   await isUnlocked(first)
   const { e2eeRecoveryCode } = first.state()
   await first.ask('sync:disable')
   const again = await first.kill()
-  devices.splice(0, 1, again)
   await until(() => expect(again.state()).toMatchObject({ userId: account.uid, e2ee: 'unlocked', enabled: false }))
   expect(await again.ask('e2ee:exportKey')).toMatchObject({ keyId: expect.stringMatching(/^[\da-f]{32}$/) as string })
   expect(await again.ask('e2ee:unlock', e2eeRecoveryCode!)).toEqual({ ok: true })

@@ -3,22 +3,18 @@ import { startAccount, type AccountDevice } from '../../test/account-devices.ts'
 import { until } from '../../test/until.ts'
 
 let account: Awaited<ReturnType<typeof startAccount>>
-let devices: AccountDevice[]
 
 async function start(count: number, options = {}) {
   account = await startAccount(options)
+  const devices: AccountDevice[] = []
   for (let at = 0; at < count; at++) devices.push(await account.device())
   return devices
 }
 
 beforeEach(() => {
-  devices = []
   for (const method of ['log', 'warn', 'info'] as const) vi.spyOn(console, method).mockReturnValue()
 })
-afterEach(async () => {
-  await Promise.all(devices.map((device) => device.end()))
-  await account.close()
-})
+afterEach(() => account.close())
 
 it('brings a copy onto the other device within moments, and deletes, restores and erases it on both', async () => {
   const [a, b] = await start(2)
@@ -82,7 +78,7 @@ it('sends at the next start what a killed program had not sent', async () => {
   const [a, b] = await start(2)
   await until(() => expect(a!.state().status).toBe('synced'))
   await a!.copy('just before the power cut')
-  devices[0] = await a!.kill()
+  await a!.kill()
   await until(() => expect(b!.texts()).toEqual(['just before the power cut']))
 })
 

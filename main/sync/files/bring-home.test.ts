@@ -12,17 +12,14 @@ const WIDTH = 700
 const STORY = 'a story in a file'
 
 let account: Awaited<ReturnType<typeof startAccount>>
-let devices: AccountDevice[]
 let folder: string
 
 beforeEach(async () => {
   for (const method of ['log', 'warn', 'info'] as const) vi.spyOn(console, method).mockReturnValue()
   folder = mkdtempSync(join(tmpdir(), 'vellumate-sources-'))
   account = await startAccount({ isEncrypted: true })
-  devices = []
 })
 afterEach(async () => {
-  await Promise.all(devices.map((device) => device.end()))
   await account.close()
   rmSync(folder, { recursive: true, force: true })
 })
@@ -30,7 +27,7 @@ afterEach(async () => {
 const clipOf = (device: AccountDevice, type: string) => device.library.getAllItems().find((clip) => clip.type === type)!
 
 /** Two devices of an account that know a large picture and a file, which were copied on one that is gone. */
-async function heirs(): Promise<[AccountDevice, AccountDevice]> {
+async function heirs() {
   const first = await account.device()
   const noise = { type: 'gaussian', mean: 128, sigma: 60 } as const
   const create = { width: WIDTH, height: WIDTH, channels: 3, background: '#000', noise } as const
@@ -45,14 +42,14 @@ async function heirs(): Promise<[AccountDevice, AccountDevice]> {
   await until(async () => expect(await account.clips()).toHaveLength(3))
   await until(() => expect(account.cloud.objects.stored.size).toBe(2))
 
-  for (const _ of [1, 2]) devices.push(await account.device({ autoCopy: false }))
+  const devices = [await account.device({ autoCopy: false }), await account.device({ autoCopy: false })] as const
   for (const device of devices) {
     await until(() => expect(clipOf(device, 'image')?.metadata.storagePath).toEqual(expect.any(String)))
     await until(() => expect(clipOf(device, 'file')?.metadata.files).toHaveLength(1))
   }
   await first.end()
   rmSync(source)
-  return devices as [AccountDevice, AccountDevice]
+  return devices
 }
 
 async function widthAt(device: AccountDevice): Promise<number | undefined> {
@@ -81,7 +78,6 @@ it('keeps pictures and files that only the cloud holds, on every device', async 
   }
   // Whoever joins the account later gets them too.
   const late = await account.device()
-  devices.push(late)
   await until(async () => expect(await widthAt(late)).toBe(WIDTH))
   await until(async () => expect(await storyAt(late)).toBe(STORY))
 }, 60_000)
@@ -120,7 +116,6 @@ it('loses nothing to a sign-out or a quit in the middle', async () => {
   const turnedOff = b.ask('e2ee:disable').catch(() => {})
   await until(() => expect(isKeyThere()).toBe(false))
   const again = await b.kill()
-  devices.splice(1, 1, again)
   await turnedOff
   await again.on(() => again.syncEngine.enable())
   await a.signIn()

@@ -28,7 +28,6 @@ it('pastes a folder that was copied on another device, though that one was kille
 
   const inCloud = [...account.cloud.objects.stored].map(([path, { bytes }]) => path + bytes.toString('latin1'))
   expect(inCloud.join() + JSON.stringify(account.cloud.documents.all())).not.toMatch(/readable|Holiday/)
-  await Promise.all([a.end(), b.end()])
   await account.close()
   rmSync(sources, { recursive: true })
 })
