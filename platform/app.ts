@@ -53,7 +53,7 @@ export interface App extends EventSource<AppEvents> {
   quit(): void
   /** Ends the process at once, without the quit events. */
   exit(code: number): never
-  /** Starts the program anew; the new process waits until this one is gone. `quit()` or `exit()` has to follow. */
+  /** Restarts the program; the new process waits until this one is gone. `quit()` or `exit()` has to follow. */
   relaunch(): void
   /** macOS: brings the program to the front, taking the focus from the active one. */
   focusApp(): void

@@ -13,7 +13,7 @@ type Listeners<Events extends Record<keyof Events, unknown[]>> = {
 
 /** An event source with its sending end. A listener that throws takes nothing from the others. */
 export class Emitter<Events extends Record<keyof Events, unknown[]>> implements EventSource<Events> {
-  // Lists are replaced, never changed: whoever listens or stops inside a listener disturbs no event under way.
+  // Lists are replaced, never changed: a listener may add or remove listeners while an event is under way.
   #listeners: Listeners<Events> = {}
 
   on<Name extends keyof Events>(name: Name, listener: (...args: Events[Name]) => void): StopListening {

@@ -91,7 +91,7 @@ function removeOtherEngines() {
 }
 
 function installNpmPackages(forTests) {
-  // Whoever has run the tests once keeps what they need.
+  // Where the tests were run once, keep the packages that they need.
   const all = forTests || existsSync(join(root, 'node_modules/vitest'))
   if (packagesInstalled(all) && databaseEngineLoads()) return removeOtherEngines()
   console.log('Installing the npm packages (a minute or two: the database engine is compiled here) …')

@@ -60,7 +60,7 @@ it('takes the history out and in again, and the shelf sees it', async () => {
   expect(core.library.countActiveItems()).toBe(2)
 })
 
-it('puts a backup in the place of the library and starts anew', async () => {
+it('puts a backup in the place of the library and restarts', async () => {
   core.library.upsertItem(textClip('from then'))
   const { id } = core.library.upsertItem({ type: 'image', content: PIXEL, title: 'Shot' })
   core.library.offloadImageToDisk(id)
@@ -73,7 +73,7 @@ it('puts a backup in the place of the library and starts anew', async () => {
   core.desktop.dialogs.answers.push(at('backup.db'), at('backup.db'))
   expect(await core.ask('data:backup')).toBe(at('backup.db'))
   expect(statSync(at('backup.db')).mode & 0o077).toBe(0)
-  // Whoever hands a backup on may have added to it.
+  // Somebody may have added to a backup before passing it on.
   const backup = new Database(at('backup.db'))
   backup.exec(`CREATE TRIGGER "swap""s" AFTER INSERT ON clipboard_items
     BEGIN UPDATE clipboard_items SET content = 'another account number' WHERE id = new.id; END`)

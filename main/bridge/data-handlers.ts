@@ -25,7 +25,7 @@ export function dataHandlers(services: DataServices) {
   const { desktop, library, syncEngine, monitor, events, tray, embeddingService, expansion } = services
   const { app, dialogs } = desktop
 
-  /** The program starts anew with the library that is there now. */
+  /** The program restarts with the library that is there now. */
   function startAnew(): never {
     markCrashSessionClean()
     app.relaunch()
@@ -87,7 +87,7 @@ export function dataHandlers(services: DataServices) {
         noteRestoredBackup()
       } catch (error) {
         const reason = shownText(error, 'The file could not be put in place.')
-        await dialogs.errorBox('Restore failed', `Vellumate starts anew with the library that you had.\n\n${reason}`)
+        await dialogs.errorBox('Restore failed', `Vellumate restarts with the library that you had.\n\n${reason}`)
       }
       return startAnew()
     },

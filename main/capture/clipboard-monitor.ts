@@ -428,7 +428,7 @@ export class ClipboardMonitor {
     return outcome
   }
 
-  /** A picture that was copied on another device can arrive on this clipboard too, encoded anew. */
+  /** A picture that was copied on another device can arrive on this clipboard too, re-encoded. */
   async #isFromOtherDevice(clip: CapturedClip, now: number): Promise<boolean> {
     if (!isRecentlySyncedDupKey(clipIdentityHash(clip), now)) return false
     const metadata = { ...clip.metadata, deviceId: getDeviceId() }

@@ -210,7 +210,7 @@ export class FolderWatcher {
     } catch (error) {
       this.#listed.delete(path)
       if (this.#awaited.has(path) && this.#restsUntil.has(path)) this.#restsUntil.set(path, Date.now() + REST_MS)
-      // One that is made anew is not the one that the system watches.
+      // A folder that was deleted and made again is not the one that the system watches.
       else this.#restsUntil.delete(path)
       if (error instanceof TimeLimitError) this.#hungUntil.set(path, Date.now() + HUNG_DIR_COOLDOWN_MS)
       this.#kind.onListingError?.(path, error as NodeJS.ErrnoException)

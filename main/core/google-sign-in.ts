@@ -32,7 +32,7 @@ let giveUpEarlier = () => {}
 
 /**
  * Lets the user choose a Google account in the system's browser, which then calls back to a port that only this
- * computer reaches. Asking again begins anew.
+ * computer reaches. A second call starts over.
  */
 export async function getGoogleTokens(
   openBrowser: (url: string) => Promise<void>,

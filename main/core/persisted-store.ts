@@ -44,13 +44,13 @@ export class PersistedStore<Content extends object> {
   readonly #keepsCopy: boolean
   readonly #isLasting: boolean
   #unreadable = false
-  /** The file was damaged when it was last read anew, and nothing could take its place. */
+  /** The file was damaged when it was last read, and nothing could take its place. */
   wasLost = false
 
   /**
    * The defaults stand in for what the file lacks, and for values of a wrong kind. With `keepsCopy`, a copy of the last
-   * record takes the place of a file that is damaged or gone. What changes many times a second and can be found out anew
-   * is not `isLasting`: it survives the program's end, but perhaps no power cut.
+   * record takes the place of a file that is damaged or gone. What changes many times a second and can be worked out
+   * again is not `isLasting`: it survives the program's end, but perhaps no power cut.
    */
   constructor(
     readonly name: string,

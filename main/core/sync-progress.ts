@@ -109,7 +109,7 @@ export function setPullCursor(userId: string, cursor: number): void {
   moveForward(pullCursors, userId, cursor)
 }
 
-/** Pulls everything anew. */
+/** Makes the next pull fetch everything again. */
 export function clearPullCursor(userId: string): void {
   pullCursors.delete(userId)
 }

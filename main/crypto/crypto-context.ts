@@ -78,7 +78,7 @@ export function setE2eeEnabled(e2eeEnabled: boolean): void {
   if (getSettings().e2eeEnabled !== e2eeEnabled) updateSettings({ e2eeEnabled })
 }
 
-/** Begins sync anew, which looks at the account's encryption first; not for a user who has switched it off. */
+/** Restarts sync, which looks at the account's encryption first; not for a user who has switched it off. */
 export function startSync({ sync }: Pick<CryptoContext, 'sync'>): void {
   if (getSettings().cloudSyncEnabled) void sync.engine.enable()
 }

@@ -68,7 +68,7 @@ export interface Encryption extends EncryptionOperations {
   scheduleE2eeLoadRetry(userId: string): void
   clearE2eeLoadRetry(): void
   isE2eeLoadRetryScheduled(): boolean
-  /** The next pause is the shortest again, and the key file may be read anew. */
+  /** The next pause is the shortest again, and the key file may be read again. */
   resetKeystoreRetries(): void
   /** Seals what an account without encryption has left readable in the cloud. */
   encryptExistingPlaintextCloud(userId: string): Promise<void>

@@ -94,7 +94,7 @@ describe('a cloud that changes the account’s key document', () => {
     await second.becomes('unlocked', { enabled: true })
   })
 
-  it('cannot keep the recovery code out: it commits the account anew, and devices with the same key follow', async () => {
+  it('cannot keep the recovery code out: it renews the commitment, and devices with the same key follow', async () => {
     const { device, recoveryCode } = await account.first()
     await device.copy('wonder')
     const second = await account.locked()

@@ -92,7 +92,7 @@ export async function commitKeyCheck(context: CryptoContext, userId: string, com
 
 /**
  * The recovery code opened a key that the document's check contradicts. If it opens the account's clips, the account is
- * committed to it anew, under another key id: every device then judges for itself. False when nothing was changed.
+ * committed to it again, under another key id: every device then judges for itself. False when nothing was changed.
  */
 export async function repairCommitmentWithRecoveryKey(
   context: CryptoContext,

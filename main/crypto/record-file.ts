@@ -38,7 +38,7 @@ export class RecordFile<Value extends object> {
       const stored = JSON.parse(readFileSync(this.path, 'utf8')) as object
       return new Map(Object.entries(stored).map(([name, value]) => [name, this.parse(value)]))
     } catch (error) {
-      if ((error as NodeJS.ErrnoException).code !== 'ENOENT') console.warn(`[e2ee] ${this.path} begins anew:`, error)
+      if ((error as NodeJS.ErrnoException).code !== 'ENOENT') console.warn(`[e2ee] ${this.path} starts over:`, error)
       return new Map()
     }
   }

@@ -96,7 +96,7 @@ async function changeAll(
 
 /**
  * Seals what is readable in the cloud of an account that is encrypted now. The first failure ends it, and the next start
- * begins anew. Each device goes through everything once: the first as soon as encryption is new, others when they have
+ * starts over. Each device goes through everything once: the first as soon as encryption is new, others when they have
  * the history. Otherwise only documents are asked for that say that they are readable.
  */
 export function sealExistingDocuments(context: CryptoContext, userId: string, isNew = false): Promise<void> {
@@ -128,7 +128,7 @@ async function sealAll(context: CryptoContext, userId: string, isNew: boolean): 
   sendAgain(context, userId, withObjects)
 }
 
-/** Files and large pictures lie beside the documents, readable too. Those that are here go up anew, in their place. */
+/** Files and large pictures lie beside the documents, readable too. Those that are here go up again, in their place. */
 function sendAgain({ sync }: CryptoContext, userId: string, hashes: ReadonlySet<unknown>): void {
   for (const hash of hashes) {
     const id = typeof hash === 'string' && sync.library.getListItemByHash(hash)?.id

@@ -135,7 +135,7 @@ export function decideKeyAcceptance(candidate: KeyCandidate): KeyAcceptanceDecis
   const refuse = (reason: E2eeBlockReason): KeyAcceptanceDecision => ({
     accept: false,
     reason,
-    // The user proves the key with the recovery code: the commitment can be made anew, if the key opens the clips.
+    // The user proves the key with the recovery code: the commitment can be renewed, if the key opens the clips.
     ...(source === 'recovery-code' && reason === 'keycheck-mismatch' && { repairable: true }),
   })
 

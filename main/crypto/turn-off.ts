@@ -23,7 +23,7 @@ function refusal({ count, example, reason }: LeftInCloud): string {
 
 /**
  * Turns the account's encryption off, on every device: the cloud's encrypted history goes, and this device uploads its
- * own anew, readable. What only the cloud holds is fetched first; where that fails nothing is changed. Sync stands still
+ * own again, readable. What only the cloud holds is fetched first; where that fails nothing is changed. Sync pauses
  * meanwhile. Until the key document is gone the account counts as encrypted here: a failure on the way leaves it so, and
  * lets nothing readable go up.
  */
@@ -62,7 +62,7 @@ async function turnOff(context: CryptoContext): Promise<IpcResult> {
   }
 }
 
-/** Fetching can take minutes: whoever asks meanwhile shares the one run. */
+/** Fetching can take minutes: further calls meanwhile share the one run. */
 export function disableE2ee(context: CryptoContext): Promise<IpcResult> {
   context.turningOff ??= turnOff(context).finally(() => (context.turningOff = null))
   return context.turningOff

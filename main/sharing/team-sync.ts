@@ -145,7 +145,7 @@ export function createTeamSync({ getFirestoreContext }: Pick<SyncEngine, 'getFir
     signedIn().cloud.documents.watchQuery(
       { collection },
       ({ documents }) => told(read(documents)),
-      () => {}, // The list stops changing; a page that asks again begins anew.
+      () => {}, // The list stops changing; a page that asks again starts over.
     )
 
   /** Changes what is there: a document that another member has deleted does not come back as a stub. */

@@ -62,7 +62,7 @@ it.each([
   expect(settings.getSettingsWindow()).toBeNull()
 })
 
-it('ends with its page, so that it can be opened anew and paused shortcuts work again', async () => {
+it('ends with its page, so that it can be opened again and paused shortcuts work again', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const { onClosed, open, shown } = setUp()
   const window = open()

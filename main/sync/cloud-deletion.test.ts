@@ -67,7 +67,7 @@ it('deletes a content in all its documents, lists it once and restores it everyw
     expect(cloud.fields(path(id))).toMatchObject({ deletedAt: null, restoredAt: expect.any(Number) })
   expect(device.library.hasItemWithHash(clip.hash)).toBe(true)
   expect(device.told.map(([name]) => name)).toContain('remoteItem')
-  // The cloud has nothing of it to give back: it goes up anew, past the mark that it was deleted.
+  // The cloud has nothing of it to give back: it goes up again, past the mark that it was deleted.
   await expect(device.deletion.restoreDeletedItem(never.id)).rejects.toMatchObject({ code: 'clip-unavailable' })
   const back = device.library.restoreDeletedItemLocal(never.id)!
   await device.on(() => device.deletion.pushRestored([never.id]))

@@ -205,7 +205,7 @@ export function createCloudHistoryClear(context: SyncContext): CloudHistoryClear
       return hasFetched
     },
 
-    // The copies kept here are often the only ones left: they stay, and go up anew with their clips.
+    // The copies kept here are often the only ones left: they stay, and go up again with their clips.
     async sendAllAgain(userId) {
       try {
         await context.files.forgetTransfers()

@@ -16,7 +16,7 @@ const OVERLAP_MS = 60_000
 const LISTENING_OVERLAP_MS = 2000
 /** The client library decodes a whole answer at once, and everything else waits for it. */
 const PAGE = 60
-/** A listener keeps all that it has told of, and looks through it at every change: after so many it begins anew. */
+/** A listener keeps all that it has told of, and looks through it at every change: after so many it starts over. */
 const MOST_HELD = 200
 const RECOVERY_PAUSE_MS = 60_000
 const RETRY_MS = 10_000

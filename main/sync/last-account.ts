@@ -4,7 +4,7 @@ import type { ClipboardDatabase } from '../library/clipboard-database.ts'
 /** The account that this library was synced with last. */
 const store = new PersistedStore<{ userId: string; leftAt: number }>('sync-account', { userId: '', leftAt: 0 })
 
-/** What is copied from now on is for whoever signs in next. */
+/** What is copied from now on belongs to the account that signs in next. */
 export const noteSignOut = (userId: string) => store.update({ userId, leftAt: Date.now() })
 
 /** Nothing that another account has left in the library goes up to this one. To be awaited before sync begins. */

@@ -20,7 +20,7 @@ it('keeps what was copied offline, and sends it when the cloud can be reached ag
   expect(a.pendingPushes()).toEqual([])
 })
 
-it('sends at once what waits when sync begins anew while the last flush is still ending', async () => {
+it('sends at once what waits when sync starts over while the last flush is still ending', async () => {
   const a = device()
   await a.enable()
   a.connection.isOffline = true

@@ -35,7 +35,7 @@ export class PullInbox {
     readonly context: SyncContext,
     readonly listening: Listening,
     readonly historyClear: HistoryClearWatch,
-    /** False while the history is fetched for the first time: a start in between has to begin anew. */
+    /** False while the history is fetched for the first time: a start in between has to start over. */
     public mayMoveCursor: boolean,
   ) {}
 
@@ -81,7 +81,7 @@ export class PullInbox {
     }
   }
 
-  /** The pages read their lists anew each time: during a backlog that happens seldom. */
+  /** The pages read their lists again each time: during a backlog that happens seldom. */
   #tellPages(): void {
     if (this.#untold === 0) return
     this.#untold = 0

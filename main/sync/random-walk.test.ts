@@ -233,7 +233,7 @@ function anyAction(random: Random) {
   return ACTIONS.find(([often]) => (left -= often) < 0)!
 }
 
-/** The program ends, by itself or killed, and starts anew over the same data. What waited in the client is lost. */
+/** The program ends, by itself or killed, and restarts with the same data. What waited in the client is lost. */
 async function restart(device: Device): Promise<Device> {
   device.on(device.disable)
   device.connection.isOffline = true

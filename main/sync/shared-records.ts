@@ -64,8 +64,8 @@ interface Exchanged {
 const idIn = (path: string) => path.slice(path.lastIndexOf('/') + 1)
 
 /**
- * Keeps records alike on all devices. The newer change of an item wins; a removal wins over every change, whoever wrote
- * last. What is changed while the cloud is away is written down and goes up later.
+ * Keeps records alike on all devices. The newer change of an item wins; a removal wins over every change, also over a
+ * newer one. What is changed while the cloud is away is written down and goes up later.
  */
 export function createSharedRecords<Item>(context: SyncContext, kind: SharedRecordKind<Item>): SharedRecords {
   const { name } = kind

@@ -204,7 +204,7 @@ export interface FileSync extends Pick<
   isUploaded(clip: ClipboardItem): boolean
   /** Its files went up readable before the account was encrypted, and can be sent again from here. */
   hasToBeSealed(clip: ClipboardItem): boolean
-  /** What has begun begins anew: the account's encryption has changed. */
+  /** Starts transfers under way over, after the account's encryption has changed. */
   forgetTransfers(): Promise<void>
   /** Fetches every picture and file that only the cloud holds in full. Null when nothing is left there. */
   bringHome(): Promise<LeftInCloud | null>

@@ -4,7 +4,7 @@ const LONGEST_RUN_MS = 5000
 
 /**
  * The model runner's native code ends the whole program when its thread is stopped while it computes. So the thread asks
- * here before each run, and whoever stops it waits here for the run that is under way: some tenths of a second at most.
+ * here before each run, and `close` waits for the run under way before the thread is stopped: some tenths of a second.
  */
 export class RunGate {
   private readonly state: Int32Array

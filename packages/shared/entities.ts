@@ -32,7 +32,7 @@ function firstDistinct(matches: Iterable<string>): string[] {
   return [...distinct]
 }
 
-/** One pattern for the whole address would read "a.a.a.…" anew from each dot; so first what may stand before an "@". */
+/** One pattern for the whole address would read "a.a.a.…" again from each dot, so the part before the "@" goes first. */
 function* findEmails(text: string): Generator<string> {
   if (!text.includes('@')) return
   // Letters of other scripts stand beside an address without a blank between them.

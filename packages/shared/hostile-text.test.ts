@@ -33,7 +33,7 @@ const rules = Object.entries({
 const UNITS =
   '\n|\r| |{|<|(|[|@|1|a.|a@|1-|--\n|feat(\r|[a](|<input |Aa |Aa-|From: a <a@|;\n|;  |if \n|invoice |password |1 St |+1 (|from a | - arc'
 
-// A rule that reads the rest of the text anew from each of these needs minutes for a copy of 1 MB.
+// A rule that reads the rest of the text again from each of these needs minutes for a copy of 1 MB.
 test.each(UNITS.split('|'))('a megabyte of %j passes through every rule', (unit) => {
   // The second length is the longest that the rules with a limit read.
   for (const length of [1_000_000, clipKind.MAX_SCAN]) {

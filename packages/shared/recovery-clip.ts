@@ -3,7 +3,7 @@ import type { ItemMetadata } from './clip.ts'
 /** The clip that keeps the account's recovery code at hand. It never leaves this device, in any form. */
 export const isRecoveryCodeClip = (metadata: ItemMetadata): boolean => metadata.vellumateRecoveryCode === true
 
-/** For whoever asks to send it somewhere. */
+/** Shown when the user tries to send it somewhere. */
 export const RECOVERY_CODE_STAYS = 'Your recovery code never leaves this device.'
 
 export const RECOVERY_CLIP_ID = 'vellumate-e2ee-recovery-code'

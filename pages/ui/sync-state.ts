@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react'
 import type { SyncState } from '../../packages/shared/sync-records.ts'
 import { core } from '../bridge/vellumate.ts'
 
-/** What a screen that is drawn anew begins with: the shelf must not show its user as signed out each time it opens. */
+/** The first state of a screen drawn again: the shelf must not show its user as signed out each time it opens. */
 let lastTold: SyncState | null = null
 
 /** The account and its sync as the core last told; null until it has. */

@@ -107,7 +107,7 @@ export class ImageFingerprintCache {
   }
 }
 
-/** Another program that takes the clipboard over, and encodes a picture anew, does so at once. */
+/** Another program that takes the clipboard over, and re-encodes a picture, does so at once. */
 const PICTURE_KEPT_MS = 60_000
 
 type IdentifiedClip = Pick<CapturedClip, 'type' | 'content' | 'rawHash'> & { metadata?: ItemMetadata; hash?: string }
@@ -155,7 +155,7 @@ export class SeenClipboard {
     this.#lastPicture = { hash: this.lastContentHash, content: clip.content, timer }
   }
 
-  /** Whether the last clip was this very picture, perhaps encoded anew: many others have the same look-alike key. */
+  /** Whether the last clip was this very picture, perhaps re-encoded: many others have the same look-alike key. */
   async wasPicture(clip: IdentifiedClip): Promise<boolean> {
     const last = this.#lastPicture
     if (!last || !isNearDuplicateImageHash(clipIdentityHash(clip), this.lastHash)) return false

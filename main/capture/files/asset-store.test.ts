@@ -61,7 +61,7 @@ it('keeps a copied file, and uses the copy again', async () => {
   expect(await store.prepareOne('clip', path, 0)).toEqual(asset)
 })
 
-it('keeps an edited source anew, with its right to be run', async () => {
+it('copies an edited source again, executable as before', async () => {
   const store = newStore()
   const path = source('run.sh', 'echo 1')
   chmodSync(path, 0o755)

@@ -240,7 +240,7 @@ export class AssetStore {
     return removed
   }
 
-  /** Fails when the work stays silent for too long: each call of `alive` starts the time anew. */
+  /** Fails when the work stays silent for too long: each call of `alive` restarts the timer. */
   async withReadTimeout<T>(label: string, work: (alive: () => void, signal: AbortSignal) => Promise<T>): Promise<T> {
     const stop = new AbortController()
     let timer: NodeJS.Timeout | undefined

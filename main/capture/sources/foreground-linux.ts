@@ -34,7 +34,7 @@ interface Named extends Omit<ActiveWindow, 'program'> {
 
 async function describeWindow({ pid, classes, title }: Named): Promise<ForegroundSource> {
   const appPath = pid ? await executableOf(String(pid)) : ''
-  // In a sandbox processes are numbered anew: the one of that number is a part of the system, and has no program.
+  // In a sandbox processes have other numbers: outside, that number belongs to a part of the system without a program.
   const processName = appPath ? await commandOf(String(pid), appPath) : ''
   const windowTitle = title || null
   // Our own windows belong to a helper process; its interpreter says nothing to anyone.

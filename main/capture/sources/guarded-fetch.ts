@@ -106,7 +106,7 @@ export function redirectTarget(current: string, location: string | undefined): s
   return !isDowngrade && isFetchableUrl(href) ? href : null
 }
 
-/** A GET that follows a few redirects and looks at each address anew. Never rejects. */
+/** A GET that follows a few redirects and checks the address of each. Never rejects. */
 export async function safeFetch(
   url: string,
   { accept, maxBytes, deadline }: GuardedRequest & { deadline: number },

@@ -79,7 +79,7 @@ export function createGrantor(context: CryptoContext) {
   }
 
   function remove({ documents, userId }: SignedIn, id: string): void {
-    // Whoever asks next finds it expired anyway.
+    // The next reader finds it expired anyway.
     for (const path of [keyPath(userId, id), requestPath(userId, id)]) documents.delete(path).catch(() => {})
   }
 

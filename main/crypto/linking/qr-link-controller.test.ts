@@ -145,7 +145,7 @@ it('leaves a minute to allow a device that scanned at the last moment', async ()
   await vi.waitFor(() => expect(answer(code.sessionId)).toMatchObject({ denied: true }))
 })
 
-it('declines, cancels and begins anew without leaving anything behind', async () => {
+it('declines, cancels and starts over without leaving anything behind', async () => {
   const first = await scanned()
   expect(link.decline()).toEqual({ ok: true })
   expect(link.getState()).toMatchObject({ phase: 'declined', seq: 1 })

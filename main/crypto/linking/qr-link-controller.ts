@@ -20,7 +20,7 @@ import {
   type QrSession,
 } from './qr-link.ts'
 
-/** Whoever looks at the other device's name needs some time to allow it, also when the code was about to expire. */
+/** The user needs some time to check the other device's name, also when the code was about to expire. */
 const CONFIRM_GRACE_MS = 60_000
 const NETWORK_TIMEOUT_MS = 20_000
 const MAX_NAME = 120

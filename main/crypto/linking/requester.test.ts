@@ -22,7 +22,7 @@ const settled = async () => {
   for (let i = 0; i < 30; i++) await new Promise((resolve) => setImmediate(resolve))
 }
 
-it('asks again after 6, 18, 54 and then every 60 seconds, also when sync starts anew in between', async () => {
+it('asks again after 6, 18, 54 and then every 60 seconds, also when sync restarts in between', async () => {
   await account.first().then(({ device }) => device.disable())
   fakeTime()
   const device = account.add()

@@ -267,7 +267,7 @@ export function createRequester(context: CryptoContext) {
 
   function startLockedHandoffWatch(): void {
     if (!signedIn(context) || hasKey() || watch) return
-    // Each start of sync says anew why it is locked; the way to ask again is only offered where this is read.
+    // Each start of sync says again why it is locked; the way to ask again is only offered where this is read.
     if (isDeclined) emit({ error: DECLINED })
     else watch = createWatch()
   }

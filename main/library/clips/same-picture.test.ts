@@ -64,8 +64,8 @@ describe('a copied picture', () => {
 
   test.each([
     ['the same, later', () => invoice, 5000, 1],
-    ['encoded anew, at once', () => invoiceAgain, 800, 1],
-    ['encoded anew, later', () => invoiceAgain, 801, 2],
+    ['re-encoded, at once', () => invoiceAgain, 800, 1],
+    ['re-encoded, later', () => invoiceAgain, 801, 2],
     ['another of its key, at once', () => letter, 500, 2],
   ])('%s', async (_name, picture, later, clips) => {
     const { id } = await copy(invoice, T)
@@ -88,9 +88,9 @@ describe('a picture from the cloud', () => {
   }
 
   test.each([
-    ['encoded anew, another device, 90 s apart', () => invoiceAgain, 'phone', 1.5, 1],
-    ['encoded anew, another device, 3 min apart', () => invoiceAgain, 'phone', 3, 2],
-    ['encoded anew, the same device', () => invoiceAgain, 'laptop', 1, 2],
+    ['re-encoded, another device, 90 s apart', () => invoiceAgain, 'phone', 1.5, 1],
+    ['re-encoded, another device, 3 min apart', () => invoiceAgain, 'phone', 3, 2],
+    ['re-encoded, the same device', () => invoiceAgain, 'laptop', 1, 2],
     ['another of its key', () => letter, 'phone', 1, 2],
   ])('%s', async (_name, picture, device, minutes, clips) => {
     const clip = await clipOf(invoice, { deviceId: 'laptop' })

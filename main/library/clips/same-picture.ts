@@ -33,7 +33,7 @@ interface PictureCopy {
 }
 
 /**
- * The id of the stored picture that a copied one repeats, encoded anew; null when there is none. Look-alike keys only
+ * The id of the stored picture that a copied one repeats, re-encoded; null when there is none. Look-alike keys only
  * propose: nearly every light page has the same one. The pixels decide.
  */
 export async function findSamePicture(store: Store, copy: PictureCopy, now = Date.now()): Promise<string | null> {

@@ -83,7 +83,7 @@ export function upsertItem(store: Store, input: UpsertInput, now = Date.now()): 
   return itemOfRow(store, row, content)
 }
 
-/** A clip from another device: a picture that reached both, encoded anew on the way, stays one clip. */
+/** A clip from another device: a picture that reached both, re-encoded on the way, stays one clip. */
 export async function receiveClip(store: Store, clip: UpsertInput): Promise<ClipboardItem> {
   const { type, content, metadata, createdAt } = readInput(clip, Date.now())
   if (type !== 'image') return upsertItem(store, { ...clip, remote: true })

@@ -76,7 +76,7 @@ function readKey(keyFile: string, secrets?: KeySealer): Buffer | undefined {
   try {
     bytes = readFileSync(keyFile)
   } catch (error) {
-    // Only a file that is not there may be made anew: a new key would leave the whole library unreadable.
+    // Only a file that is not there may be made again: a new key would leave the whole library unreadable.
     if ((error as NodeJS.ErrnoException).code === 'ENOENT') return undefined
     throw error
   }

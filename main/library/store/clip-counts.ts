@@ -2,7 +2,7 @@ import type { Store } from './store.ts'
 
 /**
  * How many clips there are of each kind, kept by triggers: the numbers beside collections and facets change with
- * every copy, and counting a large library anew takes a tenth of a second.
+ * every copy, and counting a large library again takes a tenth of a second.
  */
 const KEY = {
   type: (row: string) => `${row}.type`,
@@ -29,7 +29,7 @@ export const COUNT_TRIGGERS = {
     WHEN (${keyOf('old')}) <> (${keyOf('new')}) BEGIN ${remove} ${add} END`,
 }
 
-/** Counts anew where the triggers were not there all along. */
+/** Counts again where the triggers were missing for a while. */
 export function openClipCounts(store: Store): void {
   const schema = new Set(store.all<{ sql: string }>('SELECT sql FROM sqlite_schema').map(({ sql }) => sql))
   if ([TABLE, ...Object.values(COUNT_TRIGGERS)].every((sql) => schema.has(sql))) return

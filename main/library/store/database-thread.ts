@@ -9,13 +9,13 @@ interface Tasks {
   moveLog: void
   /** Removes the log's old contents too, unless somebody reads them at this moment. */
   emptyLog: void
-  /** Stops the upkeep of the full-text index; the next start builds it anew. */
+  /** Stops the upkeep of the full-text index; the next start rebuilds it. */
   forgetIndex: void
   /** Copies the whole library into the file `target`, which is then there whole or not at all; with the files, if told. */
   copy: void
   /** Writes the files that such a copy holds into a folder, and takes them out of it. */
   unpackFiles: void
-  /** The same without the full-text index, which the next start makes anew. Fails when the rest is not whole. */
+  /** The same without the full-text index, which the next start rebuilds. Fails when the rest is not whole. */
   copyWithoutIndex: void
 }
 

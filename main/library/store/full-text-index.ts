@@ -114,7 +114,7 @@ function* fillFullTextIndex(store: Store, which: string): Generator<void, void> 
 
 /**
  * Makes sure that the index says what the table says. While the triggers are there, every write keeps the two in
- * line; where one is missing, of another version, or a row has no entry, the index is built anew.
+ * line; where one is missing, of another version, or a row has no entry, the index is rebuilt.
  */
 export function openFullTextIndex(store: Store): void {
   store.writes.on('clip', ({ rowid, columns }) => {

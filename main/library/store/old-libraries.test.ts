@@ -93,7 +93,7 @@ test('clips stay when another program looks into a new library', () => {
   expect(seenOutside()).toBe(1)
 })
 
-test('an index that fell behind is built anew at the next start', () => {
+test('an index that fell behind is rebuilt at the next start', () => {
   const library = folder.open()
   const { id } = library.upsertItem(textClip('before'))
   library['store'].db.exec('DROP TRIGGER items_au')

@@ -35,8 +35,8 @@ function lookAtLog(store: Store): { log: number; checkpointed: number } {
 }
 
 /**
- * To be awaited by every pass that writes much. The log begins anew only once all of it was moved while nobody wrote: else it
- * would grow without end.
+ * To be awaited by every pass that writes much. The log starts over only once all of it was moved while nothing was
+ * written: else it would grow without end.
  */
 export async function waitForLog(store: Store): Promise<void> {
   if (!store.db.open) return

@@ -2,12 +2,12 @@ import { forgetFacts } from '../clips/metadata-facts.ts'
 import { rebuildFullTextIndex } from '../store/full-text-index.ts'
 import type { Store } from '../store/store.ts'
 
-/** Everything waits while the file is written anew: for less than this share of it that is not worth it. */
+/** Everything waits while the file is rewritten: for less than this share of it that is not worth it. */
 const WORTH_IT = 0.1
 
 /**
- * Gives freed space back to the file system; returns whether that worked. Rows may be numbered anew by it, so the index
- * is built anew as well.
+ * Gives freed space back to the file system; returns whether that worked. Rows may be renumbered by it, so the index
+ * is rebuilt as well.
  */
 export function vacuum(store: Store): boolean {
   try {

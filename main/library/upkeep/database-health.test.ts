@@ -83,7 +83,7 @@ describe('before the library is opened', () => {
     expect(readFileSync(join(place.folder, setAside()[0]!)).equals(damaged)).toBe(true)
   })
 
-  it('takes the next backup when the newest does not open, and starts anew without any', async () => {
+  it('takes the next backup when the newest does not open, and restarts without any', async () => {
     await libraryWithBackups(2)
     const [newest, older] = listBackups()
     writeFileSync(newest!, 'torn')
@@ -143,7 +143,7 @@ describe('while the library is open', () => {
     expect(await runBackgroundIntegrityCheck(path, () => expect.unreachable())).toBe(true)
   })
 
-  it('makes a damaged full-text index anew instead of going back to a backup', async () => {
+  it('rebuilds a damaged full-text index instead of going back to a backup', async () => {
     const library = place.open()
     library.upsertItem(textClip('kept'))
     library['store'].db.unsafeMode(true)

@@ -67,7 +67,7 @@ export async function repairWithoutIndex(path: string): Promise<boolean> {
   }
   if (!setAside(path)) return false
   renameSync(repaired, path)
-  console.warn('[db-durability] the full-text index was damaged and is made anew; no clip was lost')
+  console.warn('[db-durability] the full-text index was damaged and is rebuilt; no clip was lost')
   return true
 }
 

@@ -78,7 +78,7 @@ export const examineWhole = (path: string): Promise<FileState> =>
       const findings = await workOnDatabase('quickCheck', path)
       if (findings.every(isFine)) return true
       if (!findings.every(isAboutIndex)) return false
-      console.warn('[db-durability] the full-text index is damaged; the next start builds it anew')
+      console.warn('[db-durability] the full-text index is damaged; the next start rebuilds it')
       await workOnDatabase('forgetIndex', path)
       return true
     },

@@ -18,7 +18,7 @@ function removeCode({ db }: Store): void {
   const code = db.prepare("SELECT type, name, sql FROM sqlite_schema WHERE type IN ('trigger', 'view')")
   for (const { type, name, sql } of code.all() as { type: string; name: string; sql: string }[])
     if (!own.includes(sql)) db.exec(`DROP ${type} IF EXISTS "${name.replaceAll('"', '""')}"`)
-  // Whoever brings a backup back wants its clips, and not the end of a clear that was under way.
+  // The user wants the clips of the backup: a clear that was under way must not go on and delete them.
   db.exec('DROP TABLE IF EXISTS unfinished_changes')
 }
 
@@ -67,7 +67,7 @@ export async function prepareRestore(store: Store, backup: string): Promise<stri
     rmSync(filesFolder(store.folder), { recursive: true, force: true })
     await workOnDatabase('copy', backup, copy)
     const findings = await workOnDatabase('quickCheck', copy)
-    // The index is made from the clips, and the next start makes a damaged one anew.
+    // The index is made from the clips, and the next start rebuilds a damaged one.
     if (findings.some((finding) => finding !== 'ok' && !/fts5/i.test(finding))) throw fault('SQLITE_CORRUPT')
     tryOut(store, copy)
     await workOnDatabase('unpackFiles', copy, undefined, filesOf(store, filesFolder(store.folder)))

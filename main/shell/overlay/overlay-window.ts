@@ -9,7 +9,7 @@ import { reportPageGone } from './page-loss.ts'
 const MAX_REBUILDS = 3
 const REBUILDS_WITHIN_MS = 120_000
 
-/** The overlay's one window, kept for the whole run and made anew when it or its page is lost. */
+/** The overlay's one window, kept for the whole run and rebuilt when it or its page is lost. */
 export class OverlayWindow {
   #window: DesktopWindow | null = null
   #provider: (() => DesktopWindow) | undefined

@@ -227,7 +227,7 @@ it('comes along when its display goes away or changes', async () => {
   expect(window().bounds).toEqual({ ...SHELF, y: 482 })
 })
 
-it('builds a window anew whose page was lost, three times in two minutes', async () => {
+it('rebuilds a window whose page was lost, three times in two minutes', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const { desktop, overlay, window } = setUp()
   void overlay.showOverlay()

@@ -20,7 +20,7 @@ interface RecentCapture {
   created: boolean
 }
 
-/** A page takes clips out of its list one by one: beyond this many, it reads the list anew. */
+/** A page takes clips out of its list one by one: beyond this many, it reads the list again. */
 const MAX_NAMED = 500
 
 const copyKind = (type: ClipType) =>

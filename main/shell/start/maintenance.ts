@@ -29,10 +29,10 @@ type Services = Pick<CoreServices, 'desktop' | 'library' | 'events' | 'overlay' 
 /** Tells the next start to explain a restart that nobody asked for. */
 export const RESTORED_NOTICE = 'library-restored.notice'
 
-/** Looks for damage inside the library; where there is any, the program starts anew with the newest whole backup. */
+/** Looks for damage inside the library; where there is any, the program restarts with the newest whole backup. */
 export async function checkIntegrity({ desktop, library }: Pick<Services, 'desktop' | 'library'>): Promise<void> {
   const isSound = await runBackgroundIntegrityCheck(library.path, ({ restoredFrom, isRepaired }) => {
-    const outcome = isRepaired ? 'the search index is made anew' : `restored from ${restoredFrom ?? 'none'}`
+    const outcome = isRepaired ? 'the search index is rebuilt' : `restored from ${restoredFrom ?? 'none'}`
     overlayConsoleLog(`background integrity check FAILED; ${outcome} — relaunching`)
     if (!isRepaired) {
       void track({ type: 'app_error', platform: process.platform, code: 'db_restored_from_backup_bg' })

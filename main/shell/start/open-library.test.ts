@@ -34,7 +34,7 @@ it.each([
   ['sound', 200, null],
   ['damaged', null, 'not a library any more'],
 ])(
-  'a %s library goes on with the account from where it was, or fetches all of it anew',
+  'a %s library goes on with the account from where it was, or fetches all of it again',
   async (_name, cursor, bytes) => {
     for (const method of ['error', 'log'] as const) vi.spyOn(console, method).mockReturnValue()
     home = libraryFolder()

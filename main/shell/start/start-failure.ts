@@ -2,7 +2,7 @@ import type { Desktop } from '../../../platform/desktop.ts'
 
 const TITLE = 'Vellumate could not start'
 
-/** Tells whoever waits for the program, at the screen or in a terminal; resolves when the box was closed. */
+/** Tells the user on the screen and in the terminal; resolves when the box was closed. */
 export async function tellStartFailed({ dialogs }: Pick<Desktop, 'dialogs'>, message: string): Promise<void> {
   const [sentence = message] = message.split('\n')
   console.error(`${TITLE}: ${message.replace(/\n+/g, ' ')}`)

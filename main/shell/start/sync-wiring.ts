@@ -27,7 +27,7 @@ function createSkipNotice(notify: (title: string, body: string) => void) {
   }
 }
 
-/** Requests of other devices that the user has not been told of yet; of a flood, whoever sends it, one is enough. */
+/** Requests of other devices that the user has not been told of yet; of a flood, only the first is told. */
 export function createApprovalWatch() {
   let seen = new Set<string>()
   let isFloodTold = false

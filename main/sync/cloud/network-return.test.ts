@@ -4,7 +4,7 @@ import { expect, it, vi } from 'vitest'
 import { freePort } from '../../../test/free-port.ts'
 import { watchNetworkReturn } from './network-return.ts'
 
-it('connects anew when someone answers again, and only while there is no connection', async () => {
+it('reconnects when someone answers again, and only while there is no connection', async () => {
   const port = await freePort()
   const reconnect = vi.fn(async () => network.tell(true))
   const network = watchNetworkReturn({ host: '127.0.0.1', port }, reconnect)

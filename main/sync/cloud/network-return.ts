@@ -17,7 +17,7 @@ function isReachable(host: string, port: number): Promise<boolean> {
 }
 
 /**
- * Connects anew within moments after the network is back. The client library itself waits longer after each try that
+ * Reconnects within moments after the network is back. The client library itself waits longer after each try that
  * fails, in the end for minutes.
  */
 export function watchNetworkReturn(address: { host: string; port: number }, reconnect: () => Promise<void>) {

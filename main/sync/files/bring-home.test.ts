@@ -76,7 +76,7 @@ it('keeps pictures and files that only the cloud holds, on every device', async 
     await until(async () => expect(await widthAt(device)).toBe(WIDTH))
     await until(async () => expect(await storyAt(device)).toBe(STORY))
   }
-  // Whoever joins the account later gets them too.
+  // A device that joins the account later gets them too.
   const late = await account.device()
   await until(async () => expect(await widthAt(late)).toBe(WIDTH))
   await until(async () => expect(await storyAt(late)).toBe(STORY))

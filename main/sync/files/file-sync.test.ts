@@ -223,7 +223,7 @@ it.each([true, false])('gives nobody what the cloud has changed (encrypted: %s)'
   }
   standIn.objects.stored.set(path, stored)
 
-  // A whole download of an earlier run is only opened, half of one is completed, a damaged one fetched anew.
+  // A whole download of an earlier run is only opened, half of one is completed, a damaged one fetched again.
   const beginnings: [Buffer, number][] = [
     [bytes, 0],
     [bytes.subarray(0, MIB), 1],

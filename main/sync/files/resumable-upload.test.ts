@@ -106,7 +106,7 @@ it('believes only what the cloud says that it has', async () => {
   standIn.objects.stored.clear()
   answer = (_method, count) => (count > 1 ? { status: 308, body: {} } : null)
   await expect(send()).rejects.toThrow('resumable upload chunk failed: 308 at 0')
-  // The cloud has forgotten the session: the next run begins anew.
+  // The cloud has forgotten the session: the next run starts over.
   requests = []
   answer = (_method, count) => (count === 1 ? { status: 404, body: {} } : null)
   await send()
@@ -125,7 +125,7 @@ it('never goes on with another file or for another place', async () => {
   expect(hasArrived()).toBe(true)
 })
 
-it('begins anew where only the server of an earlier session is gone', async () => {
+it('starts over where only the server of an earlier session is gone', async () => {
   answer = (_method, count) => (count > 2 ? { status: 503, body: {} } : null)
   await expect(send()).rejects.toThrow()
   await transfers.patch('one:a:upload', { sessionUrl: 'http://127.0.0.1:9/gone' })

@@ -52,7 +52,7 @@ it('keeps transfers for the next run, readable by the owner only', async () => {
   await expect(store.patch('none', {})).rejects.toThrow('unknown transfer job: none')
 })
 
-it('begins anew where the table cannot be read, and writes it whole again', async () => {
+it('starts over where the table cannot be read, and writes it whole again', async () => {
   await open().put(job('old'))
   for (const damaged of ['{"version":2,"jobs":{}}', '{"version":1,"jobs":{"x":null,"y":{}}}', 'not JSON', 'null', '']) {
     writeFileSync(path, damaged)

@@ -21,7 +21,7 @@ export interface TransferJob {
   attempts: number
   createdAt: number
   updatedAt: number
-  /** Takes the pieces of an upload; whoever has it may write there. */
+  /** Takes the pieces of an upload; secret, since it lets anyone write there. */
   sessionUrl?: string
   /** When another try makes sense; nothing waits for it. */
   retryAt?: number
@@ -122,7 +122,7 @@ export class TransferStore {
       if (stored.version === VERSION)
         for (const [id, job] of Object.entries(stored.jobs ?? {})) if (isJob(job)) jobs[id] = job
     } catch {
-      // Transfers then begin anew, which is all that the table saves.
+      // Transfers then start over, which is all that the table saves.
     }
     return jobs
   }

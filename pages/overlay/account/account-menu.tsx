@@ -65,7 +65,7 @@ function useSignIn() {
       'email',
       async () => {
         await signInWithEmail(mode, email, password)
-        setPassword('') // Or it would stand here for whoever comes after "Sign out".
+        setPassword('') // Or the next person would find it here after "Sign out".
       },
       'Authentication failed',
     )

@@ -229,7 +229,7 @@ describe('deleting', () => {
     vi.unstubAllGlobals()
   })
 
-  test('a clip copied anew right after its deletion stays', async () => {
+  test('a clip copied again right after its deletion stays', async () => {
     const { core, push } = await startList()
     deleteWithUndo(['clip-5'])
     const again = { ...core.clips[5]!, metadata: { contentEventAt: Date.now() + 50 } }

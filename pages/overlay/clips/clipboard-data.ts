@@ -53,7 +53,7 @@ export function createClipList() {
     appliedSignature = view.signature
     firstPages++
     moveTo(0, page.length, INITIAL_FIRST_ITEM_INDEX)
-    // Whoever searches means the best match, not the card that happened to be selected before.
+    // A search is for the best match, not the card that happened to be selected before.
     if (isNewSearch) store.setState({ selectedId: items[0]?.id ?? null })
     store.setState({ shownView: view.signature })
     store.getState().setItems(items, page.length === PAGE_SIZE)

@@ -42,7 +42,7 @@ export function listenToDeletes(next: DeleteListener): () => void {
 /** Clips whose deletion can still be undone are gone for the user, though the core has them yet. */
 export const isPendingDelete = (id: string) => pending?.ids.has(id) ?? false
 
-/** A clip copied anew after its deletion is wanted: it stays, and only the others go. */
+/** A clip copied again after its deletion is wanted: it stays, and only the others go. */
 export function keepIfCopiedAnew(clip: ClipboardListItem): boolean {
   if (!pending?.ids.has(clip.id)) return true
   if (clipShelfRecency(clip) <= pending.at) return false

@@ -50,7 +50,7 @@ export function VirtualStrip<Item>(props: VirtualStripProps<Item>) {
   const { label, ref } = props
   const scroller = useRef<HTMLDivElement>(null)
   const [range, setRange] = useState({ from: 0, to: Math.ceil((window.innerWidth + overscan) / cellSize) })
-  /** Where the strip stands, as measured last: asking the page anew would make it lay out all cards at once. */
+  /** Where the strip stands, as measured last: to measure again would make the page lay out all cards at once. */
   const view = useRef({ place: 0, length: horizontal ? window.innerWidth : window.innerHeight })
   /** The first cell in view, while it is not the very first. */
   const anchor = useRef<string | null>(null)

@@ -17,7 +17,7 @@ const SETTINGS_DIALOGS: Partial<Record<string, ComponentType<SettingDialogProps>
   'help.sendFeedback': FeedbackDialog,
 }
 
-/** Draws the dialog that the navigation names: anew each time it opens, and on while it closes. */
+/** Draws the dialog that the navigation names: a fresh one each time it opens, which stays while it closes. */
 export function SettingsDialogHost() {
   const { dialog, openDialog } = useNav()
   const [last, setLast] = useState<{ id: string; opening: number; open: boolean } | null>(null)

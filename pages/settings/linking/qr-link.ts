@@ -39,7 +39,7 @@ export function qrLinkStatus({ phase, deviceName, expiresAt, error }: QrLinkStat
 export const secondsLeft = (expiresAt: number | null, now: number) =>
   expiresAt ? Math.max(0, Math.ceil((expiresAt - now) / 1000)) : 0
 
-/** The time while a code shows, anew for each attempt. */
+/** The time while a code shows; each attempt starts at zero. */
 function useClock({ phase, seq }: QrLinkState): number {
   const [now, setNow] = useState(Date.now)
   useEffect(() => {

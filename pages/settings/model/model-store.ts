@@ -33,7 +33,7 @@ export function createModelStore() {
   const get = () => model.getState()
   const set = (change: Partial<SettingsModel>) => model.setState(change)
 
-  /** Forms anew what follows from several sources. */
+  /** Recomputes what follows from several sources. */
   function refresh() {
     const { sync, expansionAvailable } = get()
     const settings: AppSettings | null = stored && Object.assign({}, stored, ...unanswered)

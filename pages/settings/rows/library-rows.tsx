@@ -40,7 +40,7 @@ function ImportAction({ row, disabled }: RowControlProps) {
   )
 }
 
-/** Once a good backup has been chosen the program starts anew, and this window goes with it. */
+/** Once a good backup has been chosen the program restarts, and this window goes with it. */
 function RestoreBackupAction({ row, disabled }: RowControlProps) {
   const { run } = useModel()
   const confirm = useConfirm()

@@ -26,7 +26,7 @@ interface RecorderProps extends Pick<RowControlProps, 'labelId' | 'disabled'> {
 
 function Recorder({ recorder, keys, many = false, action, ask, labelId, disabled }: RecorderProps) {
   const { isRecording, hint, error, start, stop } = recorder
-  // Whoever gives up still reads what was wrong with the last keys.
+  // After giving up, the user can still read what was wrong with the last keys.
   const problem = isRecording ? null : (error ?? hint)
   const id = `${labelId}-record`
   const note = isRecording && (

@@ -15,8 +15,8 @@ export async function callBus(place: BusPlace, method: string, args: GLib.Varian
 }
 
 /**
- * Listens to a signal, whoever sends it; machines without that bus, such as containers, are silent. `about` is the
- * first argument that a signal must have to be heard.
+ * Listens to a signal of any sender; machines without that bus, such as containers, are silent. `about` is the first
+ * argument that a signal must have to be heard.
  */
 export function hearBus(
   bus: 'session' | 'system',

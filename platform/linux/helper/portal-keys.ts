@@ -90,7 +90,7 @@ export async function pressPaste(): Promise<boolean> {
   try {
     await pressControlV(opened)
   } catch (error) {
-    // The user, or a desktop that started anew, has closed it.
+    // The user, or a desktop that restarted, has closed it.
     keyboard = undefined
     if (wasOpen) return pressPaste()
     throw error
