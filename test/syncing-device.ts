@@ -18,13 +18,13 @@ import { createSnippetSync } from '../main/sync/snippet-sync.ts'
 import { createSyncLifecycle } from '../main/sync/sync-lifecycle.ts'
 import { textClip } from './library-fixture.ts'
 import type { MemoryCloud } from './memory-cloud.ts'
-import { syncDevice } from './sync-device.ts'
+import { bareDevice } from './bare-device.ts'
 
 const nothing = () => {}
 
 /** One device with all that syncs but accounts and keys: switched on by `enable`. */
 export function syncingDevice(cloud: MemoryCloud, home?: string) {
-  const base = syncDevice(cloud, home)
+  const base = bareDevice(cloud, home)
   const { context, connection, library, told, on } = base
   Object.assign(context.session, { restoreAccount: async () => connection, refreshRestoredSession: async () => {} })
   Object.assign(context.encryption, {

@@ -6,7 +6,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type { ItemMetadata } from '../../packages/shared/clip.ts'
 import { PIXEL, textClip } from '../../test/library-fixture.ts'
 import { MemoryCloud } from '../../test/memory-cloud.ts'
-import { syncDevice } from '../../test/sync-device.ts'
+import { bareDevice } from '../../test/bare-device.ts'
 import { getPendingPushes } from '../core/pending-operations.ts'
 import { markBackfillDone } from '../core/sync-progress.ts'
 import { createClipPush } from './clip-push.ts'
@@ -15,7 +15,7 @@ let cloud: MemoryCloud
 let devices: { remove(): void }[]
 
 function device() {
-  const base = syncDevice(cloud)
+  const base = bareDevice(cloud)
   const push = createClipPush(base.context)
   const { publishHandoff } = base.context.handoff
   const made = {

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { textClip } from '../../test/library-fixture.ts'
 import { MemoryCloud } from '../../test/memory-cloud.ts'
-import { syncDevice } from '../../test/sync-device.ts'
+import { bareDevice } from '../../test/bare-device.ts'
 import { getPendingDeletes } from '../core/pending-operations.ts'
 import type { CloudFields } from './cloud/cloud.ts'
 import { createClipPush } from './clip-push.ts'
@@ -11,7 +11,7 @@ let cloud: MemoryCloud
 let device: ReturnType<typeof startDevice>
 
 function startDevice() {
-  const base = syncDevice(cloud)
+  const base = bareDevice(cloud)
   const { context, library, on } = base
   const push = createClipPush(context)
   const storeCloudClip = vi.fn((document: object) => library.upsertItem({ ...document, remote: true }))

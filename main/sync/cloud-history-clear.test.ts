@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { textClip } from '../../test/library-fixture.ts'
 import { MemoryCloud } from '../../test/memory-cloud.ts'
-import { syncDevice } from '../../test/sync-device.ts'
+import { bareDevice } from '../../test/bare-device.ts'
 import { getPendingHistoryClear, getPendingHistoryClearCursor } from '../core/pending-operations.ts'
 import { getClearSeen } from '../core/sync-progress.ts'
 import { applyClearHistory, previewClearHistory, type ClearHistoryCloud } from './clear-history.ts'
@@ -9,7 +9,7 @@ import { createCloudDeletion } from './cloud-deletion.ts'
 import { createCloudHistoryClear } from './cloud-history-clear.ts'
 
 let cloud: MemoryCloud
-let device: ReturnType<typeof syncDevice>
+let device: ReturnType<typeof bareDevice>
 let clear: ReturnType<typeof createCloudHistoryClear>
 const path = (id: string) => `users/ann/clipboard/${id}`
 const put = (id: string, fields = {}) =>
@@ -18,7 +18,7 @@ const deleted = () => cloud.in('users/ann/clipboard').filter(({ fields }) => fie
 
 beforeEach(() => {
   cloud = new MemoryCloud()
-  device = syncDevice(cloud)
+  device = bareDevice(cloud)
   Object.assign(device.context, {
     deletion: createCloudDeletion(device.context),
     files: { forgetTransfers: vi.fn(async () => {}) },

@@ -2,7 +2,7 @@ import { setTimeout as pause } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { textClip } from '../../test/library-fixture.ts'
 import { MemoryCloud, quiet } from '../../test/memory-cloud.ts'
-import { syncDevice } from '../../test/sync-device.ts'
+import { bareDevice } from '../../test/bare-device.ts'
 import { getSettings, updateSettings } from '../core/settings-store.ts'
 import { createCaptureRulesSync } from './capture-rules-sync.ts'
 import { createCollectionSync } from './collection-sync.ts'
@@ -15,7 +15,7 @@ let devices: { remove(): void }[]
 
 /** A device that takes part in all that is shared beside clips. */
 function device() {
-  const base = syncDevice(cloud)
+  const base = bareDevice(cloud)
   const { on, context, listening, library, connection } = base
   const make = () => ({
     snippets: createSnippetSync(context),

@@ -11,11 +11,11 @@ import { deviceFolder } from './device-folder.ts'
 import { MemoryConnection, type MemoryCloud } from './memory-cloud.ts'
 
 /**
- * One device of an account with a library and a connection of its own, for tests of single parts of sync. The parts are
- * put into its context by the test; what they ask of the others is only written down. With a home of an earlier one it is
- * that device's next run.
+ * One device of an account with a library and a connection, but no sync yet: tests of a single part put it into the
+ * `context`, and `told` lists what it reported to the program. With the `home` of an earlier device it is that one's next
+ * run.
  */
-export function syncDevice(cloud: MemoryCloud, givenHome?: string) {
+export function bareDevice(cloud: MemoryCloud, givenHome?: string) {
   const userId = 'ann'
   const folder = deviceFolder(givenHome)
   const { home, on } = folder
