@@ -1,7 +1,7 @@
 /** Ends one listening; calling it again does nothing. */
 type StopListening = () => void
 
-/** Something that tells of events. Each event's name leads to the list of what its listeners are handed. */
+/** Something that emits events. Each event's name leads to the list of what its listeners are handed. */
 export interface EventSource<Events extends Record<keyof Events, unknown[]>> {
   on<Name extends keyof Events>(name: Name, listener: (...args: Events[Name]) => void): StopListening
   once<Name extends keyof Events>(name: Name, listener: (...args: Events[Name]) => void): StopListening

@@ -146,7 +146,7 @@ const products = [
   },
 ]
 
-/** Makes what is missing or older than its sources; answers the names of what was made. */
+/** Makes what is missing or older than its sources; returns the names of what was made. */
 export async function buildStale({ force = false } = {}) {
   mkdirSync(out, { recursive: true })
   const stale = products.filter(({ name, sources, result }) => {

@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
 
-/** Starts an X server without a screen, with a window manager on it; answers its name and how to end both. */
+/** Starts an X server without a screen, with a window manager on it; returns its name and how to end both. */
 export async function startVirtualDisplay(size = '1920x1080') {
   // Without "-noreset" the server starts afresh whenever its last program leaves, and takes a new one down with it.
   const options = ['-displayfd', '3', '-screen', '0', `${size}x24`, '-nolisten', 'tcp', '-noreset']

@@ -12,7 +12,7 @@ process.env = new Proxy(env, {
 
 const newHome = () => mkdtempSync(join(tmpdir(), 'vellumate-device-'))
 
-/** The data folder of one device of several; with a home of before, for that device's next run. */
+/** The data folder of one device of several; with the home of an earlier one, for that device's next run. */
 export function deviceFolder(home = newHome()) {
   return {
     home,

@@ -1,6 +1,6 @@
 import { readdirSync, readFileSync } from 'node:fs'
 
-/** What `look` finds of a process and of all that it started; one that ends meanwhile is passed over. */
+/** What `look` finds of a process and of all that it started; one that ends meanwhile is skipped. */
 export function eachOfTree<Found>(pid: number, look: (pid: number) => Found): Found[] {
   try {
     const children = readdirSync(`/proc/${pid}/task`).flatMap((task) =>

@@ -1,4 +1,4 @@
-/** Account and sync. The sync engine knows whether there is an account; here its answers get their form. */
+/** Account and sync. The sync engine does the work; here its results get the form that the pages expect. */
 import type { DesktopWindow } from '../../platform/windows.ts'
 import { getGoogleTokens } from '../core/google-sign-in.ts'
 import { getSettings, updateSettings } from '../core/settings-store.ts'

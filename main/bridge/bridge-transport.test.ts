@@ -131,7 +131,7 @@ it('opens to nobody without the secret, from another origin or after the window 
     })
   expect(await opens(address, origin)).toBe(true)
   expect(await opens(address, 'http://localhost:1')).toBe(false)
-  // What is no message of a page's is passed over; it once ended the program.
+  // Messages that no page sends are skipped; they once ended the program.
   const socket = new WebSocket(address, { origin })
   await new Promise((resolve) => socket.on('open', resolve))
   for (const text of ['{', 'null', '{"id":1}']) socket.send(text)

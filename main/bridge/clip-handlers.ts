@@ -26,7 +26,7 @@ export function clipHandlers(services: CoreServices) {
   return {
     'clipboard:countActive': () => library.countActiveItems(),
     'clipboard:search': createSearchHandler(services),
-    // The library answers fast enough without being told beforehand.
+    // The library searches fast enough without preparation.
     'clipboard:prewarmSearch': () => true,
     'clipboard:get': (_asking, id) => find(id),
     'clipboard:getCurrent': () => currentClip.getCurrentClipboardId(),

@@ -100,7 +100,7 @@ export function deletionHandlers({ library, sharing, syncEngine, events, tray }:
     return { items: items.slice(0, limit), count: items.length }
   }
 
-  /** Returns whether the account does not have the clip back, so that it must be pushed again. */
+  /** Returns whether the clip is still missing from the account, so that it must be pushed again. */
   async function restoreInCloud(id: string, hash: string | null): Promise<boolean> {
     if (!isSyncing()) return true
     try {

@@ -1,4 +1,4 @@
-/** What the pages can ask of the account's encryption; its own answers already have their form. */
+/** What the pages can ask of the account's encryption; its results already have the form that they expect. */
 import { join } from 'node:path'
 import { appFolders } from '../../platform/folders.ts'
 import { writeWholeFile } from '../core/whole-files.ts'

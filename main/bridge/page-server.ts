@@ -156,7 +156,7 @@ async function listenOnBoth(port: number): Promise<number> {
 
 /**
  * Resolves once the pages can be loaded; never rejects. It also listens when a development server has the pages, which
- * reach the core through this one all the same.
+ * reach the core through this one anyway.
  */
 export async function startRendererServer(folder = pagesFolder): Promise<void> {
   pagesFolder = folder

@@ -26,7 +26,7 @@ type ArgumentReaders = {
   >
 }
 
-/** For handlers that answer a value of any kind, each in its way. */
+/** For handlers that check the value themselves. */
 const asGiven = <Value>(value: unknown) => value as Value
 const isTrue: Reader<boolean> = (value) => value === true
 

@@ -41,7 +41,7 @@ export interface CaptureContext {
 /** Whether a clip can still be added to. One in Recently Deleted stays as it was. */
 export const isPresent = ({ database, isOver }: CaptureContext, id: string): boolean => !isOver() && database.isLive(id)
 
-/** Adds what was found out about a clip and tells of it; null when the clip has gone. */
+/** Adds what was found out about a clip and announces the change; null when the clip has gone. */
 export function addToClip(context: CaptureContext, id: string, found: ItemMetadata): ClipboardItem | null {
   if (!isPresent(context, id)) return null
   context.database.mergeItemMetadata(id, found)

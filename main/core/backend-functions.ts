@@ -46,7 +46,7 @@ interface Reply {
   error?: { status?: string; message?: string }
 }
 
-/** Calls one of the backend's functions and gives what it answers. */
+/** Calls one of the backend's functions and returns its result. */
 export async function callBackend<Answer = unknown>(name: string, data: unknown = null): Promise<Answer> {
   if (!isBackendConfigured) throw new BackendError('not-configured', 'Vellumate’s cloud is not set up in this version.')
   return callFunction(`${FUNCTIONS_URL}/${name}`, session ? await session.token() : null, data)

@@ -88,7 +88,7 @@ export class KeyFile {
     return this.#inForce ? null : this.#readError
   }
 
-  /** Throws when the sealed key cannot be written; this run has it all the same, and writes it later. */
+  /** Throws when the sealed key cannot be written; this run has it anyway, and writes it later. */
   store(stored: Omit<StoredKey, 'unconfirmed'> & { unconfirmed?: boolean }): void {
     this.#inForce = { unconfirmed: false, ...stored }
     this.#candidate = null

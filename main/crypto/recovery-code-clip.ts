@@ -14,7 +14,7 @@ export function archiveRecoveryCodeToHistory({ sync }: Pick<CryptoContext, 'sync
       updatedAt: now,
     })
   } catch (error) {
-    // The code is shown all the same: the user can write it down.
+    // The code is shown anyway: the user can write it down.
     console.warn('[e2ee] the recovery code could not be kept in the history:', (error as Error).message)
   }
 }

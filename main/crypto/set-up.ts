@@ -152,8 +152,8 @@ async function setUp(context: CryptoContext, { userId, documents }: SignedIn): P
 }
 
 /**
- * Settles a set-up of this device whose end nobody saw, now that the cloud has said which key document there is. True when
- * it succeeded: the user has yet to see the recovery code.
+ * Settles a set-up of this device whose outcome is not known, now that the cloud has said which key document there is.
+ * True when it succeeded: the user has yet to see the recovery code.
  */
 export function finishUnconfirmedSetup(context: CryptoContext, userId: string, keywrap: Keywrap | null): boolean {
   const { keyFile, trust } = context

@@ -10,7 +10,7 @@ interface RefusedWrite {
 
 /**
  * Writes documents together, as many as a batch takes. Where the account refuses one of them, or one is gone, the
- * others are written all the same. Returns the refused ones with the reason; rejects when the cloud cannot be reached.
+ * others are written anyway. Returns the refused ones with the reason; rejects when the cloud cannot be reached.
  */
 export async function writeWhatIsAllowed(
   documents: CloudDocuments,

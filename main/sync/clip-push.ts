@@ -96,7 +96,7 @@ export function createClipPush(context: SyncContext): ClipPush {
     if (uid && clip.createdAt <= catchUpSince(uid)) addPendingPush(uid, clip.id)
   }
 
-  /** Nobody who has signed out meanwhile hears of it. */
+  /** Not shown once the user has signed out. */
   const showTo =
     (uid: string) =>
     (changes: Partial<SyncState>): void => {

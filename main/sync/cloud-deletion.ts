@@ -89,12 +89,12 @@ export function createCloudDeletion(context: SyncContext): CloudDeletion {
     await documents.writeAll(
       found.map((one) => {
         const path = `${clips}/${one.id}`
-        // What only tells of the deletion would delete the clip again on a device that fetches everything.
+        // A document that only records the deletion would delete the clip again on a device that fetches everything.
         return holdsClip(one) ? { kind: 'merge', path, fields } : { kind: 'delete', path }
       }),
     )
     if (clip.hash && !isLookAlikeKey(clip.hash)) library.restoreDeletedByHash(clip.hash)
-    // The pull passes over what this device itself has written.
+    // The pull skips what this device itself has written.
     const restored = await context.pull.storeCloudClip(clip, { updatedAt: now })
     if (restored) context.callbacks().remoteItem(restored)
   }

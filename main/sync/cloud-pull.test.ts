@@ -75,7 +75,7 @@ it('goes on with what came while the disk was full', async () => {
   await until(() => expect(a.state()).toMatchObject({ status: 'synced', error: null }))
 })
 
-it('passes over what is no clip and over what it cannot open, and moves on', async () => {
+it('skips what is no clip and what it cannot open, and moves on', async () => {
   putClip(cloud, 'sealed', { enc: { content: 'x', preview: '', title: '', metadata: '' }, content: '' })
   putClip(cloud, 'broken', { createdAt: 'yesterday', metadata: 7 })
   putClip(cloud, 'good', { metadata: { paths: ['/home/ann/secret'], note: 'kept' } })

@@ -8,7 +8,7 @@ const device = syncingDevices(() => (cloud = new MemoryCloud()))
 
 const inCloud = () => cloud.in('users/ann/clipboard')
 
-it('uploads the history of before, clips of one time included, and not what has just come from the cloud', async () => {
+it('uploads the older history, clips of the same moment included, not what has just come from the cloud', async () => {
   putClip(cloud, 'theirs', { createdAt: 500, updatedAt: 500 })
   const a = device()
   for (let at = 0; at < 90; at++) a.library.upsertItem({ content: `clip ${at}`, createdAt: 1000, updatedAt: 1000 })

@@ -65,7 +65,7 @@ export class PullInbox {
     if (this.mayMoveCursor) await this.#withRoom(() => this.moveCursor())
   }
 
-  /** A step that finds the disk full is tried again until there is space: a clip passed over would never come again. */
+  /** A step that finds the disk full is tried again until there is space: a skipped clip would never come again. */
   async #withRoom<Answer>(step: () => Answer | Promise<Answer>): Promise<Answer> {
     const { published } = this.context
     for (;;) {

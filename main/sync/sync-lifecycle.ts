@@ -184,7 +184,7 @@ export function createSyncLifecycle(context: SyncContext): SyncLifecycle {
     return e2ee === 'locked' && !e2eeBlocked && !context.held.key && encryption.getLocalSyncKeyReadError() !== null
   }
 
-  /** A connection of before may look alive and carry nothing, or wait for minutes: begins with a new one. */
+  /** The earlier connection may look alive and carry nothing, or wait for minutes: begins with a new one. */
   async function beginAnew(): Promise<void> {
     const { user, cloud } = session
     if (!user || !cloud) return

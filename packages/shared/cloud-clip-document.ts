@@ -41,7 +41,7 @@ export interface CloudClipboardDocument {
   captureOrigin?: CaptureOrigin
   /** In Recently Deleted since then. */
   deletedAt: number | null
-  /** When the user erased it for good; 0 when not. Only what tells of the deletion is left then. */
+  /** When the user erased it for good; 0 when not. Only the record of the deletion is left then. */
   erasedAt: number
   restoredAt: number
   /** The server's time of the last write; 0 when not confirmed yet. */

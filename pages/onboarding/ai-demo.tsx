@@ -16,7 +16,7 @@ const PAIN_DEMO_ACTION: Partial<Record<string, DemoAction>> = {
   formatting_breaks: 'rewrite',
 }
 
-/** With a result to show where the real one cannot be had: here nobody should meet an error. */
+/** With a sample result to show where the real one cannot be had: no error may appear here. */
 const DEMOS: Record<DemoAction, { label: string; fallback: string }> = {
   summarize: {
     label: 'Summarize',

@@ -28,7 +28,7 @@ it.each([
   expect(advanceOnboardingIndex(SYNC_STEPS, from, delta, answers, options)).toBe(to),
 )
 
-it('never passes over the last step, even an answered one', () =>
+it('never skips the last step, even an answered one', () =>
   expect(advanceOnboardingIndex(['profile', 'q_copies'], 0, 1, answers)).toBe(1))
 
 it.each<[OnboardingAnswers, string[]]>([

@@ -97,7 +97,7 @@ function answerTo(id: OnboardingStepId, answers: OnboardingAnswers): unknown {
   }
 }
 
-/** Moving forward passes over such steps. */
+/** Moving forward skips such steps. */
 export const alreadyAnswered = (id: OnboardingStepId, answers: OnboardingAnswers) => Boolean(answerTo(id, answers))
 
 export const canContinueOnboardingStep = (id: OnboardingStepId, answers: OnboardingAnswers) =>
@@ -112,7 +112,7 @@ export function onboardingFooter(id: OnboardingStepId): { primary: string | null
   return { primary: 'Continue', skip: SKIPPABLE.includes(id) ? 'Skip' : null }
 }
 
-/** Where a move leads. Only forward moves pass over answered steps, and never over the last one. */
+/** Where a move leads. Only forward moves skip answered steps, and never the last one. */
 export function advanceOnboardingIndex(
   steps: Steps,
   current: number,

@@ -153,7 +153,7 @@ test('a preview changes nothing, and ends at once for an account that is no admi
   await isAt('everywhere')
   await press('Continue with Google')
   await isAt('profile')
-  // Answered already, but shown all the same.
+  // Answered already, but shown anyway.
   await press('Continue')
   await isAt('q_copies')
   await press('Exit preview')

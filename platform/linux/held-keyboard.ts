@@ -71,7 +71,7 @@ export class X11Keyboard {
     for (const code of codes.toReversed()) this.#keys.FakeInput(KeyRelease, code, 0, 0, 0, 0)
   }
 
-  /** The keys that are down: the server passes over a second press of one. */
+  /** The keys that are down: the server ignores a second press of one. */
   async #down(): Promise<(code: number) => boolean> {
     const keys = await answered<Uint8Array>((answer) => this.#client.QueryKeymap(answer))
     return (code) => ((keys[code >> 3] ?? 0) & (1 << (code & 7))) !== 0

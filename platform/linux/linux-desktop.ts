@@ -22,7 +22,7 @@ import { LinuxUpdater } from './linux-updater.ts'
 import { LinuxWindows } from './linux-windows.ts'
 import { findTool } from './spawn-helper.ts'
 
-/** That key as the hook tells of it. */
+/** That key as the hook reports it. */
 const MARK_CODE = 3584 + MARK_KEYCODE - 8
 /** News of typed keys goes through some hands. */
 const MARK_MS = 1000

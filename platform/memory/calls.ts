@@ -18,7 +18,7 @@ export class Calls {
     this.#refused.delete(name)
   }
 
-  /** Lets calls of this name wait until the answered function is called. */
+  /** Lets calls of this name wait until the returned function is called. */
   hold(name: string): () => void {
     let release = () => {}
     this.#held.set(

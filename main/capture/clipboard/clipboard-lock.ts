@@ -21,7 +21,7 @@ export class ClipboardLock {
     const section = { open: true }
     const answer = this.#last.then(() => this.#inside.run(section, work))
     this.#last = answer
-      .catch(() => {}) // Its caller hears of the failure; the next section starts all the same.
+      .catch(() => {}) // Its caller hears of the failure; the next section starts anyway.
       .finally(() => {
         section.open = false
         this.#sections--

@@ -170,7 +170,7 @@ export class SeenClipboard {
     return { lastPollSig, lastPollRest, lastHash, lastHashSeenAt, lastHashFromOwnWrite, lastSerial }
   }
 
-  /** Notes the state of the clipboard that was dealt with: the next poll passes over it. */
+  /** Notes the state of the clipboard that was dealt with: the next poll skips it. */
   rememberPoll(signature: PollSignature | null, serial: number): void {
     this.lastPollSig = signature?.sig ?? null
     this.lastPollRest = signature?.rest ?? ''

@@ -51,7 +51,7 @@ async function writeImage({ port, tools }: SharedClipboard, { content, metadata 
   if (tools.platform === 'linux') await port.write({ text, raw })
   else {
     await port.write({ text })
-    await port.write({ raw }).catch(() => {}) // The source as text is there all the same.
+    await port.write({ raw }).catch(() => {}) // The source is there as text anyway.
   }
   return true
 }
@@ -178,7 +178,7 @@ export function writeFilePathsWithCompanion(
   })
 }
 
-/** Writes files. Never rejects: the answer tells whether other programs will paste files or only their paths. */
+/** Writes files. Never rejects; returns whether other programs will paste files or only their paths. */
 export const writeFilePaths = (clipboard: SharedClipboard, paths: readonly string[]): Promise<WrittenFiles> =>
   writeFilePathsWithCompanion(clipboard, paths, {})
 

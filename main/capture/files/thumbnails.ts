@@ -53,6 +53,6 @@ let lastWork: Promise<unknown> = Promise.resolve()
 export function runSerialNativeImageWork<T>(label: string, work: () => Promise<T>): Promise<T> {
   addCrashBreadcrumb('system', 'native_image_work', label)
   const run = lastWork.then(work)
-  lastWork = run.catch(() => undefined) // Its caller hears of the failure; the next work starts all the same.
+  lastWork = run.catch(() => undefined) // Its caller hears of the failure; the next work starts anyway.
   return run
 }

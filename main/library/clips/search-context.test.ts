@@ -100,7 +100,7 @@ describe('searchable text', () => {
     expect(performance.now() - started).toBeLessThan(500)
   })
 
-  it('passes over stored contexts of any other form', () => {
+  it('skips stored contexts of any other form', () => {
     expect(searchContextText({ topics: 'x', facets: null, summary: {} })).toBe('')
     expect(searchContextText(null)).toBe('')
   })

@@ -78,7 +78,7 @@ interface EmbeddedText {
   vector: Buffer
 }
 
-/** Keeps the vectors of some clips; one whose clip has gone meanwhile is passed over. */
+/** Keeps the vectors of some clips; those of clips that have gone meanwhile are skipped. */
 export function saveEmbeddings(store: Store, modelVersion: number, rows: readonly EmbeddedText[], now = Date.now()) {
   store.transaction(() => {
     for (const { id, text, vector } of rows)

@@ -65,7 +65,7 @@ function maskedMatches(store: Store, words: readonly string[]): number[] {
 const walkMatches = (store: Store, expression: string, clips: readonly number[]) =>
   rowids(
     store,
-    // The index passes over a limit that is no integer, and a bound number is none.
+    // The index ignores a limit that is no integer, and numbers are bound as floating-point ones.
     `${MATCHING} AND rowid >= CAST(? AS INTEGER) AND +${LISTED}`,
     expression,
     clips.reduce((first, rowid) => Math.min(first, rowid), Number.MAX_SAFE_INTEGER),

@@ -76,7 +76,7 @@ describe('scoring', () => {
   })
 })
 
-it('takes time and type at their word, and passes over an application that no clip has', () => {
+it('takes time and type at their word, and ignores an application that no clip has', () => {
   const items = [
     clip({ id: 'slack', sourceApp: 'Slack' }),
     clip({ id: 'mail', metadata: { sourceApp: 'Mail', provenance: { kind: 'email', sender: { name: 'Dido Dadu' } } } }),

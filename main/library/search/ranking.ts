@@ -221,7 +221,7 @@ interface ExplicitFilters {
 
 /**
  * Narrows clips by a query's hints. Time, type and kind are taken at their word; an application, device or sender
- * that no clip has is more likely a misreading ("from scratch") and is passed over.
+ * that no clip has is more likely a misreading ("from scratch") and is ignored.
  */
 export function applyStructuredFilters<Item extends ClipboardListItem>(
   items: readonly Item[],

@@ -22,7 +22,7 @@ export interface AtRestCipher {
   encrypt(text: string): string
   /** The same off the event loop, for long texts. */
   encryptAhead(text: string): Promise<string>
-  /** Plain text of before encryption, and an envelope that does not open, come back as they are. */
+  /** Plain text from before encryption, and an envelope that does not open, come back as they are. */
   decrypt(text: string): string
 }
 

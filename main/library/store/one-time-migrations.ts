@@ -11,7 +11,7 @@ const BATCH = 200
 
 const schemaVersion = (store: Store) => store.db.pragma('user_version', { simple: true }) as number
 
-/** Seals a library of before encryption. */
+/** Seals a library from before encryption. */
 export function encryptExistingRows(store: Store): void {
   if (schemaVersion(store) >= ENCRYPTED) return
   copyBeforeEncryption(store)

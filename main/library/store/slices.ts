@@ -32,7 +32,7 @@ const PAGE = 200
 
 /**
  * The clips that meet a condition, newest inserted first. Each is read when its turn comes, since anything may have
- * changed it between two slices. Undefined stands for a clip passed over: a pass can pause there too.
+ * changed it between two slices. Undefined stands for a skipped clip: a pass can pause there too.
  */
 export function* eachClip(store: Store, condition: string): Generator<StoredClip | undefined> {
   for (let before = Number.MAX_SAFE_INTEGER; ;) {

@@ -119,7 +119,7 @@ export function createPasteAutomation({ desktop, events, tools = systemTools }: 
     return false
   }
 
-  /** Waits until the user has let go of the shortcut; true when keys are held all the same. */
+  /** Waits until the user has let go of the shortcut; true when keys are still held. */
   async function waitForFreeKeys(): Promise<boolean> {
     if (platform === 'darwin') return false // The script does it by itself.
     const end = Date.now() + HELD_KEYS_MS

@@ -136,7 +136,7 @@ export function createTextExpansion(deps: TextExpansionDeps) {
     isListening = false
   }
 
-  /** The hook goes on running; what it tells is passed over. */
+  /** The hook goes on running; what it reports is ignored. */
   function stopTextExpansion(): void {
     if (isListening && !isPaused) addCrashBreadcrumb('app', 'text_expansion_paused')
     isPaused = true

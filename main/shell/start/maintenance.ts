@@ -26,7 +26,7 @@ const LAST_VERSION = 'last-run-version'
 
 type Services = Pick<CoreServices, 'desktop' | 'library' | 'events' | 'overlay' | 'syncEngine'>
 
-/** Tells the next start to explain a restart that nobody asked for. */
+/** Tells the next start to explain a restart that the user did not ask for. */
 export const RESTORED_NOTICE = 'library-restored.notice'
 
 /** Looks for damage inside the library; where there is any, the program restarts with the newest whole backup. */

@@ -77,7 +77,7 @@ async function openOrRestore(
     try {
       return open()
     } catch (error) {
-      // The check passes over an index that only has to be rebuilt, which some damage to it prevents.
+      // The check ignores an index that only has to be rebuilt, which some damage to it prevents.
       if ((error as { code?: string }).code?.startsWith('SQLITE_CORRUPT') && (await repairWithoutIndex(path)))
         return open()
       throw error

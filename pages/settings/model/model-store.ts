@@ -13,7 +13,7 @@ const ACCESSIBILITY_POLL_MS = 2500
 
 const NO_DELETION: DeletionStatus = { state: 'none', scheduledFor: null }
 
-/** The settings model with its way to the core: `start` loads it and keeps it current until its answer is called. */
+/** The settings model with its way to the core: `start` loads it, keeps it current, and returns how to stop. */
 export function createModelStore() {
   const { platform } = core().app
   /** As the core has them. The changes that it has not answered yet lie over them, so that none is lost on screen. */

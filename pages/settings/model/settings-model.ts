@@ -79,7 +79,7 @@ export interface SettingsModel {
   /** Returns the action's result, or null when it failed: the row then says why. */
   run: <Result>(itemId: string, action: () => Promise<Result>, options?: RunOptions<Result>) => Promise<Result | null>
   setStatus: (itemId: string, status: RowStatus | null) => void
-  /** Takes over a whole record that another request answered. */
+  /** Takes over a whole record that another request returned. */
   applySettings: (settings: AppSettings) => void
   setUpdateState: (state: UpdateState) => void
   setDeletionStatus: (status: DeletionStatus) => void
@@ -87,7 +87,7 @@ export interface SettingsModel {
   retryLoad: () => void
 }
 
-/** An `errorOf` for requests that answer `ok` or an error. */
+/** An `errorOf` for requests that return `ok` or an error. */
 export const failure =
   (fallback: string) =>
   (result: IpcResult): string | null =>

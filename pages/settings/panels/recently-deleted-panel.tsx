@@ -65,7 +65,7 @@ export function RecentlyDeletedPanel() {
     return () => observer.disconnect()
   }, [load, loaded, count])
 
-  /** Returns what the core answered, or null when it failed: the panel then says why. */
+  /** Returns the core's result, or null when it failed: the panel then says why. */
   async function act<Result>(
     what: 'restore' | 'erase',
     id: string,

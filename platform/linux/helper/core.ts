@@ -102,6 +102,6 @@ export async function listen(): Promise<void> {
       tidyUp(piece.length)
     }
   } catch {
-    // The connection broke: the core is gone all the same.
+    // The connection broke: the core is gone anyway.
   }
 }

@@ -103,7 +103,7 @@ export class Portal {
     return answer
   }
 
-  /** A connection to the portal that lasts until it is closed; answers its name. */
+  /** A connection to the portal that lasts until it is closed; returns its name. */
   async open(): Promise<string> {
     const options = { session_handle_token: text(`vellumate${++lastToken}`) }
     const { code, results } = await this.ask('CreateSession', '(a{sv})', options)
