@@ -69,8 +69,6 @@ const codeOf = (error: unknown): string => {
   return String(code || name || 'unknown')
 }
 
-export type LoadDecision = ReturnType<typeof createLoadDecision>
-
 export function createLoadDecision(context: CryptoContext) {
   const { sync, keyFile, trust } = context
   let loadRetry: NodeJS.Timeout | undefined

@@ -119,8 +119,6 @@ class Listeners {
   }
 }
 
-export type TeamSync = ReturnType<typeof createTeamSync>
-
 /** Workspaces that teams share: clips, snippets, and boards on which everyone sees the others' pointers. */
 export function createTeamSync({ getFirestoreContext }: Pick<SyncEngine, 'getFirestoreContext'>) {
   const feeds = new Listeners()

@@ -63,4 +63,4 @@ export const TYPE_GRADIENTS_CLASS: Record<ClipType, string> = {
 }
 
 /** Colour pairs that are light: what stands on them is drawn dark. */
-export const LIGHT_GRADIENT_RE = /band-(paper|amber|yellow|lime)\b/
+export const LIGHT_GRADIENT_RE = /band-(paper|amber|yellow)\b/

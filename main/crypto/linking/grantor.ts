@@ -61,8 +61,6 @@ function approvalOf(
   }
 }
 
-export type Grantor = ReturnType<typeof createGrantor>
-
 /** This device as one that has the account's key, towards those that ask for it. Only the user's "Allow" hands it over. */
 export function createGrantor(context: CryptoContext) {
   const { sync, keyFile } = context

@@ -55,8 +55,6 @@ interface PendingConfirm {
   end(outcome: Outcome): void
 }
 
-export type Requester = ReturnType<typeof createRequester>
-
 /** This device as one without the account's key, which asks the others for it for as long as it is locked. */
 export function createRequester(context: CryptoContext) {
   const { sync } = context
