@@ -63,11 +63,11 @@ export async function wasJustCopied(
 /** Puts each new screenshot on the clipboard, where capture finds it like any other copy. */
 export class ScreenshotWatcher {
   readonly #watcher: FolderWatcher
-  /** The looks of those that this has put there: one that is taken again goes there again. */
+  /** Look-alike keys of the screenshots that this put on the clipboard: the same one taken again is put there again. */
   readonly #written = new Set<string | null>()
   #onScreenshot: (path: string) => void = () => {}
 
-  /** `wasCopied` tells of a picture that the desktop has already copied by itself. */
+  /** `wasCopied` returns whether the desktop has already copied a picture by itself. */
   constructor(
     clipboard: Pick<Clipboard, 'write'>,
     tools: Tools = systemTools,

@@ -15,7 +15,7 @@ function textFlavour(clip: Pick<ClipboardItem, 'type' | 'content' | 'metadata'>)
 /** Other devices' copies may have come since, without ever being on this clipboard. */
 export const LOOKED_BACK = 20
 
-/** The clips of which one lay on the clipboard last: the newest of all, and the newest that was copied here. */
+/** The clips that may have been on the clipboard last: the newest of all, and the newest that was copied here. */
 export const lastOnClipboard = (newest: readonly ClipboardItem[], deviceId: string): ClipboardItem[] =>
   [newest[0], newest.find(({ metadata }) => metadata.deviceId === deviceId)].filter((clip) => clip !== undefined)
 

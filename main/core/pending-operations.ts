@@ -45,7 +45,7 @@ export function addPendingRestores(userId: string, itemIds: readonly string[]): 
 export const isPendingRestore = (userId: string, itemId: string): boolean =>
   restored.get(userId)?.includes(itemId) ?? false
 
-/** When they have reached the account, or were deleted again. */
+/** For clips that have reached the account, or were deleted again. */
 export function removePendingRestores(userId: string, itemIds: readonly string[]): void {
   const ids = restored.get(userId) ?? []
   const others = ids.filter((id) => !itemIds.includes(id))
@@ -58,7 +58,7 @@ export const setPendingFlags = (userId: string, hash: string, at = Date.now()): 
 
 export const getPendingFlags = (userId: string, hash: string): number | null => flagged.get(userId)?.[hash] ?? null
 
-/** `at` spares a later change that came while this one was under way. */
+/** Only if the pending change is still the one made at `at`, and not a later one. */
 export function removePendingFlags(userId: string, hash: string, at: number): void {
   if (getPendingFlags(userId, hash) === at) forgetPendingFlags(userId, [hash])
 }

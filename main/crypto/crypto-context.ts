@@ -46,7 +46,7 @@ export interface CryptoContext {
   turningOff: Promise<IpcResult> | null
   /** Stops sync until the account is as this device trusts it; `refused` is the key document that it did not. */
   blockE2ee(reason: E2eeBlockReason, refused?: Keywrap): void
-  /** No longer waits for the account to be as this device trusts it. */
+  /** Ends the watch that `blockE2ee` began. */
   stopBlockedWatch(): void
   /** Asks the account's other devices for the key, for as long as this one is locked. */
   startLockedHandoffWatch(): void

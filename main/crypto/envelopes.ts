@@ -105,7 +105,7 @@ export function computeKeyCheck(key: SyncKey, userId: string, keyId: unknown): s
     .digest('base64')
 }
 
-/** Takes equally long wherever the texts differ. Missing and empty texts equal nothing. */
+/** Compares in constant time. Missing and empty texts equal nothing. */
 export function keyCheckEquals(one: unknown, other: unknown): boolean {
   if (typeof one !== 'string' || typeof other !== 'string' || !one || one.length !== other.length) return false
   let difference = 0

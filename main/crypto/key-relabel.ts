@@ -78,7 +78,7 @@ export async function relabelDocuments(
 
 type Relabel = (page: readonly CloudDocument[]) => Promise<void>
 
-/** Documents whose label sorts before or behind the right one; false when some are left. */
+/** Relabels documents whose label sorts before or behind the right one; returns false when some are left. */
 async function relabelMislabelled(
   documents: CloudDocuments,
   collection: string,

@@ -9,7 +9,7 @@ import { cloudKeyCheckOf, type Keywrap } from './keywrap.ts'
 export interface E2eeTrustRecord {
   /** This device has seen the account encrypted: it never takes a missing key document for "not encrypted" again. */
   encrypted: boolean
-  /** The key generation that this device trusts, and what commits it to one key; both or neither. */
+  /** The id of the key that this device trusts, and the check value that proves it; both or neither. */
   pinnedKeyId: string | null
   pinnedKeyCheck: string | null
 }

@@ -50,7 +50,7 @@ export interface LibraryOptions {
   secrets?: KeySealer
 }
 
-/** Everything that the user copied. One line an operation: each is told where it is written. */
+/** Everything that the user copied. One line an operation: each is explained in the file that it calls. */
 export class ClipboardDatabase {
   private readonly store: Store
 

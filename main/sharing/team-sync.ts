@@ -174,7 +174,7 @@ export function createTeamSync({ getFirestoreContext }: Pick<SyncEngine, 'getFir
       const document = await documents.read(`workspaces/${id}`)
       return document && (document.fields as unknown as Workspace)
     } catch (error) {
-      // This account was taken out of it: the others are still there.
+      // This account was removed from the workspace; its other workspaces still load.
       if (error instanceof CloudError && error.code === 'permission-denied') return null
       throw error
     }

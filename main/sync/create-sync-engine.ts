@@ -84,7 +84,7 @@ class Context extends Ground implements Parts.SyncContext {
   readonly lifecycle: SyncLifecycle = createSyncLifecycle(this)
 }
 
-/** Cloud sync of a program with a backend. One line an operation: each is told where it is written. */
+/** Cloud sync of a program with a backend. One line an operation: each is explained in the file that it calls. */
 export function createSyncEngine(deps: SyncDeps): SyncEngine {
   const context = new Context(deps)
   const { published, session, encryption, lifecycle, push, deletion, historyClear, handoff, files } = context

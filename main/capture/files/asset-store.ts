@@ -30,7 +30,7 @@ const OWN_NAME_FOLDER = 'as-named'
 const CHUNK_BYTES = 1024 * 1024
 /** Times are rounded on their way through some file systems. */
 const TIME_TOLERANCE_MS = 2
-/** Lies in the folder of a clip since the library was first found without it. */
+/** This file marks the folder of a clip that the library no longer has; its time says since when. */
 const ORPHAN_MARK = 'orphaned'
 
 interface AssetStoreOptions extends Partial<TreeLimits> {

@@ -46,7 +46,7 @@ function approvalOf(
   offer: HeldOffer | undefined,
   assessment: Exclude<RequestAssessment, { status: 'expired' | 'invalid' }>,
 ): DeviceApproval {
-  // What this device offered on is what it shows: the document could say something else by now.
+  // Shows the request as it was when this device offered the key: the document may have been changed since.
   const { deviceName, platform, createdAt } = offer ?? fields
   const since = offer ? offer.publishedAt : Number(createdAt)
   return {

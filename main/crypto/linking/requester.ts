@@ -250,7 +250,7 @@ export function createRequester(context: CryptoContext) {
       }
       if (outcome === 'restart' && !hasKey()) return askInTime()
       watch = null
-      // By the server's own word the account has no key document: a start of sync decides what that means.
+      // The server itself says that the account has no key document: a start of sync decides what that means.
       if (outcome === 'nothing-to-ask-for') startSync(context)
     }
     askInTime()

@@ -109,7 +109,7 @@ export function getItemByHash(store: Store, hash: string): ClipboardItem | null 
   return row ? getItem(store, row.id) : null
 }
 
-/** What is known of a live clip, without reading its content. */
+/** The metadata of a live clip, without reading its content. */
 export function getMetadataByHash(store: Store, hash: string): Pick<ClipboardItem, 'createdAt' | 'metadata'> | null {
   const row = store.get<{ created_at: number; metadata: string }>(
     'SELECT created_at, metadata FROM clipboard_items WHERE hash = ? AND deleted_at IS NULL',

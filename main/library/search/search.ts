@@ -54,7 +54,7 @@ function selectionOf(store: Store, scope: Scope): SearchScope {
 
 /** The clips that hold every word of the query, or all of them for a blank one, newest first. */
 export function search(store: Store, filters: Scope, limit = 10_000, offset = 0): ClipboardListItem[] {
-  // The page counts every card that it got: those of awaited clips push the others back.
+  // `offset` counts all cards of the page, also those of awaited clips, which come first.
   const awaited = awaitedCards(store, filters)
   const first = awaited.slice(offset, offset + limit)
   const behind = Math.max(0, offset - awaited.length)
@@ -131,7 +131,7 @@ function rankMeant(store: Store, filters: SearchFilters, limit: number, now: num
 
 const newestFirst = (clips: readonly ClipboardListItem[]) => clips.toSorted((a, b) => b.updatedAt - a.updatedAt)
 
-/** The ranking knows less of a clip than the index: what it gives no points for follows, and is not left out. */
+/** The ranking sees less of a clip than the index does: matches without points come last instead of being left out. */
 function rankMatches(matches: readonly ClipboardListItem[], query: string, now: number): ClipboardListItem[] {
   const ranked = rankClipboardItems(matches, query, undefined, now)
   const isRanked = new Set(ranked)

@@ -107,7 +107,7 @@ export function createOverlay({ desktop, events, updates }: OverlayDeps) {
     if (!motion.redirect(offScreen(home, settings, display, seen.displays), home)) lockBounds(window, home)
   }
 
-  /** Takes what is shown along when its display went away or changed. */
+  /** Moves the window when its display was removed or changed. */
   async function followDisplays(): Promise<void> {
     const window = overlayWindow.current
     if (!window || !isVisible) return

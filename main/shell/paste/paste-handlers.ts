@@ -67,7 +67,7 @@ export function createPasteHandlers(deps: PasteHandlerDeps) {
     async handleTextPaste(content: string, paste: boolean): Promise<void> {
       const { pasteWithoutFormatting } = getSettings()
       await writeToClipboard(clipboard, { type: 'text', content }, { plainTextOnly: pasteWithoutFormatting })
-      // What the next paste brings is no clip of the shelf any more.
+      // The clipboard no longer holds a clip of the shelf.
       currentClip.setCurrentClipboardId(null)
       if (paste) afterPaste()
     },

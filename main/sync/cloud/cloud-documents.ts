@@ -253,7 +253,7 @@ export function connectDocuments(
 const isPlainMap = (value: unknown): value is CloudFields =>
   typeof value === 'object' && value !== null && Object.getPrototypeOf(value) === Object.prototype
 
-/** Times that the server set are read as numbers, and are none to the server. */
+/** Times that the server set are read as numbers here, but a query has to send them back as times. */
 function placeOf({ id, fields }: CloudDocument, field: string | undefined, isByTime: boolean): unknown[] {
   if (!field || field === '__name__') return [id]
   return [isByTime ? cloudTime(fields[field] as number) : fields[field], id]

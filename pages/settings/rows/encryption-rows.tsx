@@ -70,7 +70,7 @@ const dialogRow = (label: ReactNode, variant?: 'default') =>
     )
   }
 
-/** Where the key goes is chosen in the system's own dialog; who gives that up is shown no tick. */
+/** The system's dialog asks where to save the key; when it is cancelled, no tick appears. */
 function DownloadKeyAction({ row: { item }, disabled }: RowControlProps) {
   const { run, setStatus } = useModel()
   async function download() {
