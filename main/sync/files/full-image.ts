@@ -1,7 +1,7 @@
 import type { ClipboardItem } from '../../../packages/shared/clip.ts'
 import { pictureSize, pngDataUrl } from '../../core/pictures.ts'
 import { decryptBuffer } from '../../crypto/envelopes.ts'
-import { keyFor } from '../clip-documents.ts'
+import { keyFor, needsKey } from '../clip-documents.ts'
 import type { SyncContext } from '../sync-context.ts'
 import { StorageSkippedError } from '../sync-errors.ts'
 import { createDownloadUrl } from './materialize.ts'
@@ -18,7 +18,9 @@ export async function fetchFullImage(context: SyncContext, clip: ClipboardItem):
   if (!response.ok) throw new Error(`storage fetch failed: ${response.status}`)
   const stored = Buffer.from(await response.arrayBuffer())
   const key = keyFor(context, user.uid)
-  const picture = storageEncrypted ? key && decryptBuffer(key, stored) : stored
+  // After encryption was turned off, the clip's mark can be older than the picture that another device sent up again.
+  const isSealed = storageEncrypted && (key !== null || needsKey(context, user.uid))
+  const picture = isSealed ? key && decryptBuffer(key, stored) : stored
   if (!picture) throw new Error('the picture is sealed with a key that this device lacks')
   if (!(await pictureSize(picture))) throw new Error('the stored bytes are no picture')
   const dataUrl = pngDataUrl(picture)
