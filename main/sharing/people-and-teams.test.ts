@@ -40,7 +40,11 @@ it('shows what others share, whatever they wrote, and takes each clip out where 
     sharedAt: 3,
   })
   await write(`${own}/inbox/b`, { content: 'javascript:alert(1)', type: 'url', sharedAt: 2, collectionId: 'sc-1' })
-  await write(`${own}/inbox/c`, { content: '<p onclick="x()">Hi<script>x()</script></p>', type: 'html', sharedAt: 1 })
+  await write(`${own}/inbox/c`, {
+    content: '<p onclick="x()">Hi<script>x()</script></p>',
+    type: 'html',
+    sharedAt: 9e15,
+  })
   await write(`${own}/inbox/blank`, { content: '  ', title: ['no', 'text'] })
   const { id } = library.upsertItem(textClip('mine'))
   await write(`${own}/inbox/same-id`, { id, content: 'Not yours', sharedAt: 4 })

@@ -1,4 +1,5 @@
 import { createCipheriv, randomBytes } from 'node:crypto'
+import { cutText } from '../../packages/shared/cut-text.ts'
 import { SHARE_LINK_BASE_URL } from '../core/configuration.ts'
 
 /** The web page that opens links reads the same bytes: nothing here changes without a new version number. */
@@ -35,11 +36,8 @@ export const generateShareLinkKey = (): Buffer => randomBytes(SHARE_LINK_KEY_BYT
 /** A name that no file system and no web page takes for a path. */
 export function sanitizeShareFilename(name: unknown, fallback = 'shared-file'): string {
   if (typeof name !== 'string') return fallback
-  const clean = name
-    // oxlint-disable-next-line no-control-regex -- they are what no file name may hold
-    .replace(/[\u0000-\u001f\u007f/\\]/g, '_')
-    .trim()
-    .slice(0, 200)
+  // oxlint-disable-next-line no-control-regex -- they are what no file name may hold
+  const clean = cutText(name.replace(/[\u0000-\u001f\u007f/\\]/g, '_').trim(), 200)
   return clean === '' || clean === '.' || clean === '..' ? fallback : clean
 }
 
@@ -51,7 +49,7 @@ export function cleanMeta({ kind, size, createdAt, mime, filename, title }: Omit
     createdAt,
     ...(mime && { mime: String(mime).slice(0, 128) }),
     ...(filename && { filename: sanitizeShareFilename(filename) }),
-    ...(title && { title: String(title).slice(0, 300) }),
+    ...(title && { title: cutText(String(title), 300) }),
   }
 }
 

@@ -5,6 +5,8 @@ import type {
   SharedMembership,
   SharePerson,
 } from '../../packages/shared/cloud-clips.ts'
+import { cutText } from '../../packages/shared/cut-text.ts'
+import { isTime } from '../../packages/shared/metadata-values.ts'
 import { sanitizeHtml } from '../capture/clipboard/html-text.ts'
 import type { CloudDocument } from '../sync/cloud/cloud.ts'
 
@@ -14,7 +16,7 @@ const MAX_TITLE_LENGTH = 1000
 const TYPES = ['url', 'code', 'richtext', 'html'] as const
 
 const text = (value: unknown) => (typeof value === 'string' ? value : undefined)
-const time = (value: unknown) => (typeof value === 'number' && Number.isFinite(value) && value > 0 ? value : 0)
+const time = (value: unknown) => (isTime(value) && value > 0 ? value : 0)
 
 /** Null for a document that holds nothing to show. */
 export function asClip(
@@ -28,13 +30,13 @@ export function asClip(
   const type = claimed === 'url' && !/^\s*https?:\/\//i.test(given) ? 'text' : claimed
   const content = type === 'html' ? sanitizeHtml(given) : given
   const id = text(fields.id) || documentId
-  const preview = (text(fields.preview) ?? given).slice(0, PREVIEW_LENGTH)
+  const preview = cutText(text(fields.preview) ?? given, PREVIEW_LENGTH)
   return {
     id,
     type,
     content,
     preview,
-    title: (text(fields.title) ?? (preview || 'Shared clip')).slice(0, MAX_TITLE_LENGTH),
+    title: cutText(text(fields.title) ?? (preview || 'Shared clip'), MAX_TITLE_LENGTH),
     hash: text(fields.hash) ?? id,
     sharedByUid: text(fields.sharedByUid) ?? '',
     sharedByEmail: text(fields.sharedByEmail) ?? '',

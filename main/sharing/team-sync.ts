@@ -1,4 +1,5 @@
 import { randomBytes } from 'node:crypto'
+import { cutText } from '../../packages/shared/cut-text.ts'
 import type { ClipboardItem } from '../../packages/shared/clip.ts'
 import type { Snippet } from '../../packages/shared/search-filters.ts'
 import { isRecoveryCodeClip } from '../../packages/shared/recovery-clip.ts'
@@ -101,8 +102,9 @@ function sharedText(clip: ClipboardItem, where: string): { type: ClipboardItem['
 class Listeners {
   readonly #running = new Map<string, Unsubscribe[]>()
 
-  start(key: string, stops: Unsubscribe[]): Unsubscribe {
+  start(key: string, begin: () => Unsubscribe[]): Unsubscribe {
     this.stop(key)
+    const stops = begin()
     this.#running.set(key, stops)
     return () => {
       if (this.#running.get(key) === stops) this.stop(key)
@@ -273,8 +275,7 @@ export function createTeamSync({ getFirestoreContext }: Pick<SyncEngine, 'getFir
       workspaceId: string,
       told: { onClips(clips: WorkspaceClip[]): void; onSnippets(snippets: WorkspaceSnippet[]): void },
     ): Unsubscribe {
-      feeds.stop(workspaceId)
-      return feeds.start(workspaceId, [
+      return feeds.start(workspaceId, () => [
         watch<WorkspaceClip>(`workspaces/${workspaceId}/clips`, told.onClips, (documents) =>
           inOrder<WorkspaceClip & { sharedAtTs?: unknown }>(documents, 'sharedAt', true).map(
             ({ sharedAtTs: _stored, ...clip }) => clip,
@@ -313,22 +314,22 @@ export function createTeamSync({ getFirestoreContext }: Pick<SyncEngine, 'getFir
       const content = text.trim()
       if (!content) throw new Error('Nothing to add.')
       const type = /^https?:\/\//i.test(content) ? 'link' : 'text'
-      const title = content.split('\n', 1)[0]!.slice(0, 80)
-      return place(workspaceId, boardId, { id: hex(6), type, content, preview: content.slice(0, 160), title, x, y })
+      const title = cutText(content.split('\n', 1)[0]!, 80)
+      return place(workspaceId, boardId, { id: hex(6), type, content, preview: cutText(content, 160), title, x, y })
     },
     moveBoardItem: async (workspaceId: string, boardId: string, itemId: string, x: number, y: number) =>
       updateExisting(`${boardPath(workspaceId, boardId)}/items/${itemId}`, { x, y }),
     removeBoardItem: async (workspaceId: string, boardId: string, itemId: string) =>
       signedIn().cloud.documents.delete(`${boardPath(workspaceId, boardId)}/items/${itemId}`),
     listenBoards: (workspaceId: string, onBoards: (boards: Board[]) => void): Unsubscribe =>
-      boardLists.start(workspaceId, [
+      boardLists.start(workspaceId, () => [
         watch(`workspaces/${workspaceId}/boards`, onBoards, (documents) =>
           inOrder<Board>(documents, 'updatedAt', true),
         ),
       ]),
     stopBoardsList: boardLists.stop,
     listenBoardItems: (workspaceId: string, boardId: string, onItems: (items: BoardItem[]) => void): Unsubscribe =>
-      boards.start(boardId, [
+      boards.start(boardId, () => [
         watch(`${boardPath(workspaceId, boardId)}/items`, onItems, (documents) =>
           inOrder<BoardItem>(documents, 'addedAt'),
         ),
@@ -346,7 +347,9 @@ export function createTeamSync({ getFirestoreContext }: Pick<SyncEngine, 'getFir
       await cloud.documents.delete(`${boardPath(workspaceId, boardId)}/cursors/${user.uid}`).catch(() => {})
     },
     listenCursors: (workspaceId: string, boardId: string, onCursors: (cursors: BoardCursor[]) => void): Unsubscribe =>
-      cursors.start(boardId, [watch(`${boardPath(workspaceId, boardId)}/cursors`, onCursors, recordsOf<BoardCursor>)]),
+      cursors.start(boardId, () => [
+        watch(`${boardPath(workspaceId, boardId)}/cursors`, onCursors, recordsOf<BoardCursor>),
+      ]),
     stopCursors: cursors.stop,
     stopAll(): void {
       for (const listeners of [feeds, boardLists, boards, cursors]) listeners.stopAll()

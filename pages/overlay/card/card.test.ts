@@ -120,8 +120,8 @@ describe('the pointer on a card', () => {
       const { core, cards, close } = await openCards({ clips: sampleCards(['text', 'log', 'address']), settings })
       await cards.nth(1).dblclick({ position: { x: 60, y: 80 } })
       await expect.poll(() => core.callsOf('clipboard:paste')).toEqual([['clip-1']])
-      // A copy of its own would close the shelf under the second press.
-      await cards.nth(1).waitFor()
+      // A copy of its own, which waits for the second press, would close the shelf under it.
+      await cards.first().page().waitForTimeout(350)
       expect(core.callsOf('clipboard:copy')).toEqual([])
       await close()
     }
