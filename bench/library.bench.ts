@@ -8,7 +8,7 @@ import { fileURLToPath } from 'node:url'
 import Database from 'better-sqlite3'
 import type { SearchFilters } from '../packages/shared/search-filters.ts'
 import { ClipboardDatabase } from '../main/library/clipboard-database.ts'
-import { applyClearHistory, previewClearHistory, type ClearHistoryCloud } from '../main/sync/clear-history.ts'
+import { applyClearHistory, previewClearHistory, type ClearHistoryCloud } from '../main/sync/deletion/clear-history.ts'
 import { CLIP_MINUTES, fillLibrary, writtenClips } from './written-library.ts'
 import type { Figure } from './figure.ts'
 

@@ -73,7 +73,7 @@ const products = [
         }),
         build({
           ...common,
-          entryPoints: { 'cloud-client': at('main/sync/cloud/client-library.ts') },
+          entryPoints: { 'cloud-client': at('main/cloud/client-library.ts') },
           platform: 'node',
           target: 'node20',
           format: 'esm',

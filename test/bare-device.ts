@@ -6,7 +6,7 @@ import { ClipboardDatabase } from '../main/library/clipboard-database.ts'
 import { createMemoryDesktop } from '../platform/memory/memory-desktop.ts'
 import type { SyncCallbacks } from '../main/sync/sync-engine.ts'
 import type { SyncContext } from '../main/sync/sync-context.ts'
-import { StorageGate } from '../main/sync/storage-gate.ts'
+import { StorageGate } from '../main/sync/sending/storage-gate.ts'
 import { deviceFolder } from './device-folder.ts'
 import { MemoryConnection, type MemoryCloud } from './memory-cloud.ts'
 

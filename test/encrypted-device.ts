@@ -27,7 +27,6 @@ export function encryptedDevice(cloud: MemoryCloud) {
       disable: device.disable,
       stopListening: device.stopListening,
       flushPendingOps: () => on(context.pending.flushPendingOps),
-      clearCloudHistory: () => on(() => context.historyClear.clearCloudHistory()),
     },
   })
   return {

@@ -11,7 +11,7 @@ import {
   type CloudUser,
   type CloudWrite,
   type QuerySnapshot,
-} from '../main/sync/cloud/cloud.ts'
+} from '../main/cloud/cloud.ts'
 
 type Listener = () => void
 

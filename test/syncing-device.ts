@@ -1,20 +1,21 @@
 import { afterEach, beforeEach, vi } from 'vitest'
 import { getPendingPushes } from '../main/core/pending-operations.ts'
 import { getPullCursor } from '../main/core/sync-progress.ts'
-import { SERVER_TIME, type CloudFields } from '../main/sync/cloud/cloud.ts'
-import { createCaptureRulesSync } from '../main/sync/capture-rules-sync.ts'
-import { createClipPush } from '../main/sync/clip-push.ts'
-import { createCloudDeletion } from '../main/sync/cloud-deletion.ts'
-import { createCloudHistoryClear } from '../main/sync/cloud-history-clear.ts'
-import { createCloudPull } from '../main/sync/cloud-pull.ts'
-import { createCollectionSync } from '../main/sync/collection-sync.ts'
+import { SERVER_TIME, type CloudFields } from '../main/cloud/cloud.ts'
+import { createCaptureRulesSync } from '../main/sync/records/capture-rules-sync.ts'
+import { createClipPush } from '../main/sync/sending/clip-push.ts'
+import { createCloudDeletion } from '../main/sync/deletion/cloud-deletion.ts'
+import { createCloudHistoryClear } from '../main/sync/deletion/cloud-clear-history.ts'
+import { createHistoryWipe } from '../main/sync/deletion/history-wipe.ts'
+import { createCloudPull } from '../main/sync/receiving/cloud-pull.ts'
+import { createCollectionSync } from '../main/sync/records/collection-sync.ts'
 import { createFileSync } from '../main/sync/files/create-file-sync.ts'
-import { createHistoryUpload } from '../main/sync/history-upload.ts'
-import { createLiveHandoff } from '../main/sync/live-handoff.ts'
-import { createMembershipSync } from '../main/sync/membership-sync.ts'
-import { createPendingFlush } from '../main/sync/pending-flush.ts'
-import { createRetentionSync } from '../main/sync/retention-sync.ts'
-import { createSnippetSync } from '../main/sync/snippet-sync.ts'
+import { createHistoryUpload } from '../main/sync/sending/history-upload.ts'
+import { createLiveHandoff } from '../main/sync/sending/live-handoff.ts'
+import { createMembershipSync } from '../main/sync/records/membership-sync.ts'
+import { createPendingFlush } from '../main/sync/sending/pending-flush.ts'
+import { createRetentionSync } from '../main/sync/records/retention-sync.ts'
+import { createSnippetSync } from '../main/sync/records/snippet-sync.ts'
 import { createSyncLifecycle } from '../main/sync/sync-lifecycle.ts'
 import { textClip } from './library-fixture.ts'
 import type { MemoryCloud } from './memory-cloud.ts'
@@ -44,6 +45,7 @@ export function syncingDevice(cloud: MemoryCloud, home?: string) {
     push: createClipPush(context),
     deletion: createCloudDeletion(context),
     historyClear: createCloudHistoryClear(context),
+    historyWipe: createHistoryWipe(context),
     pull: createCloudPull(context),
     handoff: createLiveHandoff(context),
     files: on(() => createFileSync(context)),

@@ -12,7 +12,7 @@ import {
   previewClearHistory,
   type ClearHistoryCloud,
   type ClearHistoryPlan,
-} from '../sync/clear-history.ts'
+} from '../sync/deletion/clear-history.ts'
 import type { SyncEngine } from '../sync/sync-engine.ts'
 import { attempt } from './attempt.ts'
 import type { RequestHandlers } from './bridge-transport.ts'

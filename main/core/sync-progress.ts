@@ -131,10 +131,10 @@ export function noteRestoredBackup(now = Date.now()): void {
 export const getBackupRestoredAt = (): number => pullStore.read().backupRestoredAt
 
 /** When the newest cleared history was cleared that this device has followed. */
-export function getClearSeen(userId: string): number {
+export function getWipeSeen(userId: string): number {
   return clearsSeen.get(userId) ?? 0
 }
 
-export function setClearSeen(userId: string, at: number): void {
+export function setWipeSeen(userId: string, at: number): void {
   moveForward(clearsSeen, userId, at)
 }

@@ -65,8 +65,8 @@ test('a pending history clear only moves forward, and ends only when it is the o
 test('times of an account only move forward until they are cleared', () => {
   progress.setPullCursor('ann', 200)
   progress.setPullCursor('ann', 100)
-  progress.setClearSeen('ann', 7)
-  expect([progress.getPullCursor('ann'), progress.getClearSeen('ann'), progress.getPullCursor('bob')]).toEqual([
+  progress.setWipeSeen('ann', 7)
+  expect([progress.getPullCursor('ann'), progress.getWipeSeen('ann'), progress.getPullCursor('bob')]).toEqual([
     200,
     7,
     null,

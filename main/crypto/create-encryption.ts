@@ -1,5 +1,4 @@
 import { getDeviceName } from '../core/device-identity.ts'
-import type { SyncContext } from '../sync/sync-context.ts'
 import { createCryptoContext, type CryptoContext, letGoOfKey, signedIn } from './crypto-context.ts'
 import type { Encryption } from './encryption.ts'
 import { accountRequiresEncryption, recallEncryption } from './key-gate.ts'
@@ -9,6 +8,7 @@ import { createRequester } from './linking/requester.ts'
 import { createLoadDecision } from './load-decision.ts'
 import { sealExistingDocuments } from './seal-existing.ts'
 import { isE2eeOptedOut, setupE2ee } from './set-up.ts'
+import type { SyncedAccount } from './synced-account.ts'
 import { disableE2ee } from './turn-off.ts'
 import {
   changeAccountPassword,
@@ -20,7 +20,7 @@ import {
 } from './unlock.ts'
 
 /** The account's encryption, for one run of the program. */
-export function createEncryption(sync: SyncContext): Encryption {
+export function createEncryption(sync: SyncedAccount): Encryption {
   const context: CryptoContext = Object.assign(createCryptoContext(sync), {
     blockE2ee: (...reason: Parameters<CryptoContext['blockE2ee']>) => load.blockE2ee(...reason),
     stopBlockedWatch: () => load.stopBlockedWatch(),

@@ -2,13 +2,13 @@ import { join } from 'node:path'
 import type { IpcResult } from '../../packages/shared/vellumate-api.ts'
 import { appFolders } from '../../platform/folders.ts'
 import { getSettings, updateSettings } from '../core/settings-store.ts'
-import type { CloudDocuments, CloudUser } from '../sync/cloud/cloud.ts'
-import type { SyncContext } from '../sync/sync-context.ts'
+import type { CloudDocuments, CloudUser } from '../cloud/cloud.ts'
 import type { SyncKey } from './encryption.ts'
 import { newKeyId } from './envelopes.ts'
 import { KeyFile } from './key-file.ts'
 import type { Keywrap } from './keywrap.ts'
 import { RecordFile } from './record-file.ts'
+import type { SyncedAccount } from './synced-account.ts'
 import { type E2eeBlockReason, type E2eeTrustRecord, parseE2eeTrustRecord } from './trust.ts'
 
 /** How far the key id has been renewed on the account's documents. */
@@ -26,7 +26,7 @@ function parseRelabelProgress(stored: unknown): RelabelProgress {
 
 /** What the parts of encryption share. What a part needs of a later one it calls here. */
 export interface CryptoContext {
-  readonly sync: SyncContext
+  readonly sync: SyncedAccount
   readonly keyFile: KeyFile
   readonly trust: RecordFile<E2eeTrustRecord>
   readonly relabelProgress: RecordFile<RelabelProgress>
@@ -54,7 +54,7 @@ export interface CryptoContext {
 }
 
 export function createCryptoContext(
-  sync: SyncContext,
+  sync: SyncedAccount,
 ): Omit<CryptoContext, 'blockE2ee' | 'stopBlockedWatch' | 'startLockedHandoffWatch' | 'stopLockedHandoffWatch'> {
   const { data } = appFolders()
   const file = (name: string) => join(data, name)

@@ -3,7 +3,7 @@ import { DEVICE_REQUEST_PROTOCOL } from '../../packages/shared/device-linking.ts
 import { approvalAt, compareCodes, encryptedAccount } from '../../test/encrypted-device.ts'
 import { putClip } from '../../test/syncing-device.ts'
 import { until } from '../../test/until.ts'
-import type { CloudFields } from '../sync/cloud/cloud.ts'
+import type { CloudFields } from '../cloud/cloud.ts'
 import { computeKeyCheck, randomSyncKey } from './envelopes.ts'
 import { wrapSyncKeyForHandoffWithKeypair } from './linking/device-approval.ts'
 import { generateHandoffKeypair } from './linking/x25519.ts'

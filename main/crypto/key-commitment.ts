@@ -2,7 +2,7 @@
  * The account's key document carries a check of its key (`keyCheck`), which commits all devices to the same one. Once
  * written it never changes under its key id.
  */
-import { REMOVE_FIELD, SERVER_TIME, type CloudFields } from '../sync/cloud/cloud.ts'
+import { REMOVE_FIELD, SERVER_TIME, type CloudFields } from '../cloud/cloud.ts'
 import { type CryptoContext, holdKey, isSignedIn, signedIn, setE2eeEnabled } from './crypto-context.ts'
 import type { SyncKey } from './encryption.ts'
 import { computeKeyCheck, isE2eePayload, keyCheckEquals, newKeyId, normalizeE2eeKeyId, openText } from './envelopes.ts'

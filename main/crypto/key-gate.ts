@@ -108,7 +108,7 @@ export function acceptKeyCandidate(
   if (source !== 'local' || !held.key?.equals(key) || held.keyId !== keyId) holdKey(context, userId, key, keyId)
 
   // What the old key has sealed in the cloud, no other device can read any more.
-  if (stored && !isStoredKey) void sync.historyClear.sendAllAgain(userId)
+  if (stored && !isStoredKey) void sync.historyWipe.sendAllAgain(userId)
 
   setE2eeEnabled(true)
   sync.published.emitState({

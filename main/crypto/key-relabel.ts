@@ -1,5 +1,5 @@
 import { getPullCursor } from '../core/sync-progress.ts'
-import type { CloudDocument, CloudDocuments } from '../sync/cloud/cloud.ts'
+import type { CloudDocument, CloudDocuments } from '../cloud/cloud.ts'
 import { type CryptoContext, signedIn } from './crypto-context.ts'
 import type { SyncKey } from './encryption.ts'
 import { isE2eePayload, normalizeE2eeKeyId, openText } from './envelopes.ts'

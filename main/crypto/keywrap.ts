@@ -1,5 +1,5 @@
 /** The account's key document: the sync key, wrapped under the recovery code and, where known, the account's password. */
-import type { CloudFields } from '../sync/cloud/cloud.ts'
+import type { CloudFields } from '../cloud/cloud.ts'
 import type { SyncKey } from './encryption.ts'
 import {
   deriveWrapKey,

@@ -4,7 +4,7 @@ import { afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { appFolders } from '../../platform/folders.ts'
 import { encryptedAccount } from '../../test/encrypted-device.ts'
 import { until } from '../../test/until.ts'
-import { CloudError } from '../sync/cloud/cloud.ts'
+import { CloudError } from '../cloud/cloud.ts'
 import { E2eeLockedWriteError } from './blocked-writes.ts'
 
 const KEYWRAP = 'users/ann/e2e/keywrap'

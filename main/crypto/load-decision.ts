@@ -6,8 +6,8 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { E2EE_APPROVAL_MIN_VERSIONS } from '../../packages/shared/device-linking.ts'
 import type { IpcResult } from '../../packages/shared/vellumate-api.ts'
-import type { CloudDocuments, Unsubscribe } from '../sync/cloud/cloud.ts'
-import { isTransientNetworkError } from '../sync/sync-errors.ts'
+import type { CloudDocuments, Unsubscribe } from '../cloud/cloud.ts'
+import { isTransientNetworkError } from '../cloud/sync-errors.ts'
 import { E2eeLockedWriteError, isBlockedWriteError } from './blocked-writes.ts'
 import { shownText } from '../core/shown-text.ts'
 import {
@@ -341,7 +341,7 @@ export function createLoadDecision(context: CryptoContext) {
         if (!isSignedIn(context, userId)) return { ok: false, error: 'Sign in first' }
         stopBlockedWatch()
         forgetEncryption(context, userId)
-        await sync.historyClear.sendAllAgain(userId)
+        await sync.historyWipe.sendAllAgain(userId)
         emit({ e2ee: 'off', error: null, status: 'synced' })
         startSync(context)
         return { ok: true }

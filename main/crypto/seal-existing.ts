@@ -12,7 +12,7 @@ import {
   type CloudQuery,
   REMOVE_FIELD,
   SERVER_TIME,
-} from '../sync/cloud/cloud.ts'
+} from '../cloud/cloud.ts'
 import {
   decryptCloudCollectionDocument,
   openSnippetTexts,

@@ -1,4 +1,4 @@
-import { cloudTime, type CloudTransaction, SERVER_TIME } from '../sync/cloud/cloud.ts'
+import { cloudTime, type CloudTransaction, SERVER_TIME } from '../cloud/cloud.ts'
 import {
   type CryptoContext,
   ensureSignedIn,

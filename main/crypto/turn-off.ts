@@ -1,16 +1,16 @@
 import type { IpcResult } from '../../packages/shared/vellumate-api.ts'
 import { getDeviceId } from '../core/device-identity.ts'
 import { shownText } from '../core/shown-text.ts'
-import type { LeftInCloud } from '../sync/sync-context.ts'
 import { type CryptoContext, ensureSignedIn, forgetEncryption, isSignedIn, startSync } from './crypto-context.ts'
 import { openSharedDocuments } from './seal-existing.ts'
 import { keywrapPath, optOutPath } from './keywrap.ts'
+import type { LeftInCloud } from './synced-account.ts'
 
 /** Everything that the account has, and this device lacks in full, before the cloud's copy goes. */
 async function bringEverythingHome({ sync }: CryptoContext): Promise<LeftInCloud | null> {
   const left = await sync.files.bringHome()
   // A device that has just joined the account may still be receiving the history.
-  return left || !(await sync.historyClear.fetchMissingClips()) ? left : sync.files.bringHome()
+  return left || !(await sync.historyWipe.fetchMissingClips()) ? left : sync.files.bringHome()
 }
 
 const TITLE_MAX = 40
@@ -28,7 +28,7 @@ function refusal({ count, example, reason }: LeftInCloud): string {
  * lets nothing readable go up.
  */
 async function turnOff(context: CryptoContext): Promise<IpcResult> {
-  const { engine, published, historyClear, held } = context.sync
+  const { engine, published, historyWipe, held } = context.sync
   try {
     const account = await ensureSignedIn(context)
     if (!account) return { ok: false, error: 'Sign in first' }
@@ -50,9 +50,9 @@ async function turnOff(context: CryptoContext): Promise<IpcResult> {
     }
     context.stopBlockedWatch()
     // Before anything goes: after a quit in the middle the next start sends the history.
-    await historyClear.sendAllAgain(userId)
+    await historyWipe.sendAllAgain(userId)
     forgetEncryption(context, userId)
-    await engine.clearCloudHistory()
+    await historyWipe.wipeCloudHistory()
     context.stopLockedHandoffWatch()
     published.emitState({ e2ee: 'off' })
     startSync(context)

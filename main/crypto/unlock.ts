@@ -2,7 +2,7 @@
 import { E2EE_PASSWORD_ONLY_ERROR } from '../../packages/shared/device-linking.ts'
 import type { IpcResult } from '../../packages/shared/vellumate-api.ts'
 import { shownText } from '../core/shown-text.ts'
-import { type CloudFields, type CloudTransaction, SERVER_TIME } from '../sync/cloud/cloud.ts'
+import { type CloudFields, type CloudTransaction, SERVER_TIME } from '../cloud/cloud.ts'
 import { type CryptoContext, ensureSignedIn, isSignedIn, signedIn, startSync } from './crypto-context.ts'
 import type { SyncKey } from './encryption.ts'
 import { generateRecoveryCode, normalizeE2eeKeyId, normalizeRecoveryCode } from './envelopes.ts'

@@ -68,10 +68,7 @@ const EFFECTS: readonly Effect[] = [
   { of: ['osTextExpansion'], apply: ({ expansion }) => expansion.syncTextExpansion() },
   {
     of: ['websiteCaptureMode', 'blockedWebsites', 'allowedWebsites'],
-    apply({ syncEngine }) {
-      // Rules that the account has just sent need not go back there.
-      if (!syncEngine.isApplyingRemoteCaptureRules()) void syncEngine.pushCaptureRulesConfig()
-    },
+    apply: ({ syncEngine }) => void syncEngine.pushCaptureRulesConfig(),
   },
   {
     of: ['shelfLayout', 'shelfSide', 'shelfSizePercent', 'cardSize', 'windowWidth', 'windowHeight'],

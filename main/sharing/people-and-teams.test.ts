@@ -2,7 +2,7 @@ import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import { startCloud } from '../../test/cloud/start-cloud.ts'
 import { libraryFolder, textClip } from '../../test/library-fixture.ts'
 import { SIGNED_OUT_STATE } from '../../packages/shared/sync-records.ts'
-import type { Cloud } from '../sync/cloud/cloud.ts'
+import type { Cloud } from '../cloud/cloud.ts'
 import { createShareSync } from './share-sync.ts'
 import { createTeamSync, type BoardItem, type WorkspaceClip } from './team-sync.ts'
 

@@ -6,7 +6,7 @@ import type { ClipType, ItemMetadata } from '../../packages/shared/clip.ts'
 import { formatShareLinkExpiry } from '../../packages/shared/share-links.ts'
 import { startCloud } from '../../test/cloud/start-cloud.ts'
 import { libraryFolder, PIXEL } from '../../test/library-fixture.ts'
-import type { Cloud } from '../sync/cloud/cloud.ts'
+import type { Cloud } from '../cloud/cloud.ts'
 import { encryptSharePayload, sanitizeShareFilename, shareLinkKindFor } from './share-link-payload.ts'
 import { createShareLinkForClip, listShareLinks, revokeShareLink, type ShareLinkDeps } from './share-link-service.ts'
 

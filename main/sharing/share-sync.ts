@@ -14,7 +14,7 @@ import {
 } from '../../packages/shared/cloud-clips.ts'
 import type { Collection, SearchFilters } from '../../packages/shared/search-filters.ts'
 import type { ClipboardDatabase } from '../library/clipboard-database.ts'
-import type { CloudDocument, Unsubscribe } from '../sync/cloud/cloud.ts'
+import type { CloudDocument, Unsubscribe } from '../cloud/cloud.ts'
 import type { SyncEngine } from '../sync/sync-engine.ts'
 import { shareItemPayload } from './share-item.ts'
 import { asClip, asMember, asMembership, asPerson } from './shared-records.ts'

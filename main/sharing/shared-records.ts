@@ -8,7 +8,7 @@ import type {
 import { cutText } from '../../packages/shared/cut-text.ts'
 import { isTime } from '../../packages/shared/metadata-values.ts'
 import { sanitizeHtml } from '../capture/clipboard/html-text.ts'
-import type { CloudDocument } from '../sync/cloud/cloud.ts'
+import type { CloudDocument } from '../cloud/cloud.ts'
 
 const PREVIEW_LENGTH = 500
 /** More than any title needs; a hostile one would fill the shelf. */

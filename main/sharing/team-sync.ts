@@ -11,7 +11,7 @@ import {
   type CloudUser,
   SERVER_TIME,
   type Unsubscribe,
-} from '../sync/cloud/cloud.ts'
+} from '../cloud/cloud.ts'
 import type { SyncEngine } from '../sync/sync-engine.ts'
 
 export interface Workspace {

@@ -11,7 +11,7 @@ import {
   type LocalFilesDeps,
 } from './files/local-files.ts'
 import type { SyncEngine } from './sync-engine.ts'
-import { StorageSkippedError } from './sync-errors.ts'
+import { StorageSkippedError } from '../cloud/sync-errors.ts'
 
 const NOT_SET_UP = 'Sync is not set up in this version of Vellumate.'
 const refuse = () => Promise.reject(new Error(NOT_SET_UP))
@@ -42,7 +42,6 @@ export function createAccountlessSync(deps: LocalFilesDeps): SyncEngine {
     resync: nothing,
     connectivityRestored() {},
     cleanupManagedAssets: () => tidyManagedFiles(deps),
-    isApplyingRemoteCaptureRules: () => false,
 
     pushItem: nothing,
     patchItemMetadata: nothing,

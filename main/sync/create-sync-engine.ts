@@ -1,28 +1,30 @@
 import type { AssetStore } from '../capture/files/asset-store.ts'
 import { createEncryption } from '../crypto/create-encryption.ts'
 import type { Encryption, HeldSyncKey } from '../crypto/encryption.ts'
+import type { AccountSession } from '../cloud/account.ts'
 import type { ClipboardDatabase } from '../library/clipboard-database.ts'
 import type { Secrets } from '../../platform/secrets.ts'
-import { createAccountSession } from './account-session.ts'
-import { createCaptureRulesSync } from './capture-rules-sync.ts'
-import { createClipPush } from './clip-push.ts'
-import { createCloudDeletion } from './cloud-deletion.ts'
-import { createCloudHistoryClear } from './cloud-history-clear.ts'
-import { createCloudPull } from './cloud-pull.ts'
-import { createCollectionSync } from './collection-sync.ts'
+import { createAccountSession } from './account/account-session.ts'
+import { createCaptureRulesSync } from './records/capture-rules-sync.ts'
+import { createClipPush } from './sending/clip-push.ts'
+import { createCloudDeletion } from './deletion/cloud-deletion.ts'
+import { createCloudHistoryClear } from './deletion/cloud-clear-history.ts'
+import { createCloudPull } from './receiving/cloud-pull.ts'
+import { createCollectionSync } from './records/collection-sync.ts'
 import { createFileSync } from './files/create-file-sync.ts'
-import { createHistoryUpload } from './history-upload.ts'
-import { createLiveHandoff } from './live-handoff.ts'
-import { createMembershipSync } from './membership-sync.ts'
-import { createPendingFlush } from './pending-flush.ts'
-import { createPublishedState, publishFailure } from './published-state.ts'
-import { createRetentionSync } from './retention-sync.ts'
-import { createSnippetSync } from './snippet-sync.ts'
-import { StorageGate } from './storage-gate.ts'
+import { createHistoryWipe } from './deletion/history-wipe.ts'
+import { createHistoryUpload } from './sending/history-upload.ts'
+import { createLiveHandoff } from './sending/live-handoff.ts'
+import { createMembershipSync } from './records/membership-sync.ts'
+import { createPendingFlush } from './sending/pending-flush.ts'
+import { createPublishedState, publishFailure } from './account/published-state.ts'
+import { createRetentionSync } from './records/retention-sync.ts'
+import { createSnippetSync } from './records/snippet-sync.ts'
+import { StorageGate } from './sending/storage-gate.ts'
 import type * as Parts from './sync-context.ts'
 import type { SyncCallbacks, SyncEngine } from './sync-engine.ts'
 import { createSyncLifecycle, type SyncLifecycle } from './sync-lifecycle.ts'
-import { waitingAccount } from './waiting-account.ts'
+import { waitingAccount } from './account/waiting-account.ts'
 
 export interface SyncDeps {
   library: ClipboardDatabase
@@ -63,15 +65,14 @@ class Context extends Ground implements Parts.SyncContext {
     stopListening: () => this.lifecycle.stopListening(),
     forgetAccount: () => this.lifecycle.forgetAccount(),
     flushPendingOps: () => this.pending.flushPendingOps(),
-    pushItem: (clip) => this.push.pushItem(clip),
-    clearCloudHistory: () => this.historyClear.clearCloudHistory(),
   }
-  readonly session: Parts.AccountSession = createAccountSession(this, this.backend)
+  readonly session: AccountSession = createAccountSession(this, this.backend)
   readonly encryption: Encryption = createEncryption(this)
   readonly files: Parts.FileSync = createFileSync(this)
   readonly push: Parts.ClipPush = createClipPush(this)
   readonly deletion: Parts.CloudDeletion = createCloudDeletion(this)
   readonly historyClear: Parts.CloudHistoryClear = createCloudHistoryClear(this)
+  readonly historyWipe: Parts.HistoryWipe = createHistoryWipe(this)
   readonly pull: Parts.CloudPull = createCloudPull(this)
   readonly handoff: Parts.LiveHandoff = createLiveHandoff(this)
   readonly historyUpload: Parts.HistoryUpload = createHistoryUpload(this)
@@ -135,7 +136,6 @@ export function createSyncEngine(deps: SyncDeps): SyncEngine {
     pushSnippet: snippets.pushSnippet,
     deleteCloudSnippet: snippets.deleteCloudSnippet,
     pushCaptureRulesConfig: captureRules.pushCaptureRulesConfig,
-    isApplyingRemoteCaptureRules: captureRules.isApplyingRemoteCaptureRules,
     getAccountRetention: retention.getAccountRetention,
     pushRetentionConfig: retention.pushRetentionConfig,
 

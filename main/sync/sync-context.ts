@@ -1,44 +1,14 @@
 import type { ClipboardItem } from '../../packages/shared/clip.ts'
-import type { CloudClipboardDocument } from '../../packages/shared/cloud-clip-document.ts'
-import type { SyncState } from '../../packages/shared/sync-records.ts'
 import type { AssetStore } from '../capture/files/asset-store.ts'
 import type { PendingDelete } from '../core/pending-operations.ts'
 import type { Encryption, HeldSyncKey } from '../crypto/encryption.ts'
+import type { LeftInCloud } from '../crypto/synced-account.ts'
 import type { ClipboardDatabase } from '../library/clipboard-database.ts'
 import type { Secrets } from '../../platform/secrets.ts'
-import type { Cloud, CloudUser, Unsubscribe } from './cloud/cloud.ts'
-import type { ReceivedClipOptions } from './received-clip.ts'
-import type { StorageGate } from './storage-gate.ts'
+import type { AccountSession, PublishedState } from '../cloud/account.ts'
+import type { Cloud, Unsubscribe } from '../cloud/cloud.ts'
+import type { StorageGate } from './sending/storage-gate.ts'
 import type { SyncCallbacks, SyncEngine } from './sync-engine.ts'
-
-/** The signed-in account, kept across restarts. */
-export interface AccountSession {
-  /** Null until the cloud has been started. */
-  readonly cloud: Cloud | null
-  readonly user: CloudUser | null
-  /** The password of the current e-mail session, in memory only. */
-  sessionPassword: string | null
-  /** Starts the cloud once and restores the sign-in; every call shares the one start. */
-  ensureFirebase(): Promise<Cloud>
-  /** Starts the cloud when an account is kept on this device. Without one nothing of it is loaded: null. */
-  restoreAccount(): Promise<Cloud | null>
-  /** One refresh at a time; never rejects. */
-  refreshRestoredSession(): Promise<void>
-  /** Tells the cloud that this device is alive, at most every five minutes; never rejects. */
-  registerDevice(userId: string): Promise<void>
-  signIn(email: string, password: string): Promise<void>
-  signUp(email: string, password: string): Promise<void>
-  signInWithGoogle(idToken: string, accessToken: string): Promise<void>
-  signInWithApple(idToken: string, rawNonce: string): Promise<void>
-  signOut(): Promise<void>
-}
-
-/** The state that the pages see; every change of it goes through `emitState`. */
-export interface PublishedState {
-  get(): SyncState
-  emitState(changes: Partial<SyncState>): void
-  setStateListener(listener: (state: SyncState) => void): void
-}
 
 /** Steps of the engine that the account session, encryption and file transfer ask for. */
 export interface EngineSteps {
@@ -47,8 +17,6 @@ export interface EngineSteps {
   disable(): void
   stopListening(): void
   flushPendingOps(): Promise<void>
-  pushItem(clip: ClipboardItem): Promise<void>
-  clearCloudHistory(): Promise<void>
   /** Forgets what the engine remembers of an account, at sign-out. */
   forgetAccount(): void
 }
@@ -102,7 +70,11 @@ export interface CloudHistoryClear extends Pick<
 > {
   /** Goes on with a clear where it stopped; rejects with what the cloud step met. */
   retryPendingHistoryClear(userId: string, clearedAt: number): Promise<void>
-  clearCloudHistory(): Promise<void>
+}
+
+/** The account's history in the cloud when its encryption is turned off. */
+export interface HistoryWipe {
+  wipeCloudHistory(): Promise<void>
   /** Brings the account's clips here that have not arrived yet; returns whether there were any. */
   fetchMissingClips(): Promise<boolean>
   /** The account's cloud has lost what this device sent: all of it goes up again, now or when sync runs. Never rejects. */
@@ -117,7 +89,7 @@ export interface SharedKind {
 export type CollectionSync = SharedKind & Pick<SyncEngine, 'pushCollectionConfig' | 'deleteCollectionConfig'>
 export type MembershipSync = SharedKind & Pick<SyncEngine, 'pushMembership' | 'deleteMembership'>
 export type SnippetSync = SharedKind & Pick<SyncEngine, 'pushSnippet' | 'deleteCloudSnippet'>
-export type CaptureRulesSync = SharedKind & Pick<SyncEngine, 'pushCaptureRulesConfig' | 'isApplyingRemoteCaptureRules'>
+export type CaptureRulesSync = SharedKind & Pick<SyncEngine, 'pushCaptureRulesConfig'>
 export type RetentionSync = Pick<SyncEngine, 'getAccountRetention' | 'pushRetentionConfig'>
 
 /** Clips on their way down. */
@@ -126,11 +98,6 @@ export interface CloudPull {
   connectionIsBack(): void
   /** Attaches the listeners for clips, cleared history and the account's key; fetches everything when this is the first time. */
   startListening(listening: Listening): Unsubscribe
-  /**
-   * Stores a clip of the cloud, or joins it with the one of the same content that is here. Null for a sealed one
-   * without a key, and for one that the library refuses.
-   */
-  storeCloudClip(document: CloudClipboardDocument, options?: ReceivedClipOptions): Promise<ClipboardItem | null>
 }
 
 /** The newest copy, on its way to the clipboards of the other devices. */
@@ -181,14 +148,6 @@ export interface SkippedFile {
   reason: string
 }
 
-/** Clips that could not be fetched. */
-export interface LeftInCloud {
-  count: number
-  /** The title of one of them: without it the user could not tell which to give up. */
-  example: string
-  reason: string
-}
-
 /**
  * The files of file clips. `clipId` is the cloud's: documents and objects bear it, while progress belongs to the clip
  * of this library.
@@ -215,6 +174,7 @@ export interface SyncParts {
   readonly push: ClipPush
   readonly deletion: CloudDeletion
   readonly historyClear: CloudHistoryClear
+  readonly historyWipe: HistoryWipe
   readonly collections: CollectionSync
   readonly memberships: MembershipSync
   readonly snippets: SnippetSync

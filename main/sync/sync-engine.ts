@@ -4,8 +4,8 @@ import type { Collection, RecentlyDeletedItem, RetentionPolicy, Snippet } from '
 import type { AppSettings } from '../../packages/shared/app-settings.ts'
 import type { FileProgress, QrLinkState, SyncSkip, SyncState } from '../../packages/shared/sync-records.ts'
 import type { EncryptionOperations } from '../crypto/encryption.ts'
-import type { ClearableClip } from './clear-history.ts'
-import type { Cloud, CloudUser } from './cloud/cloud.ts'
+import type { ClearableClip } from './deletion/clear-history.ts'
+import type { Cloud, CloudUser } from '../cloud/cloud.ts'
 import type { IpcResult } from '../../packages/shared/vellumate-api.ts'
 
 export type WebsiteRules = Pick<AppSettings, 'websiteCaptureMode' | 'blockedWebsites' | 'allowedWebsites'>
@@ -47,7 +47,6 @@ export interface SyncEngine {
   resync(): Promise<void>
   connectivityRestored(): void
   cleanupManagedAssets(): Promise<void>
-  isApplyingRemoteCaptureRules(): boolean
 
   /** `handoff`: the user copied it just now. `flags`: the user pinned it or made it a favourite, or no longer. */
   pushItem(item: ClipboardItem, options?: { handoff?: boolean; flags?: boolean }): Promise<void>

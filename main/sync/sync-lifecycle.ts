@@ -2,12 +2,12 @@ import { clearPullCursor, isBackfillDone } from '../core/sync-progress.ts'
 import { getSettings } from '../core/settings-store.ts'
 import { shownText } from '../core/shown-text.ts'
 import { isBlockedWriteError } from '../crypto/blocked-writes.ts'
-import type { Cloud, Unsubscribe } from './cloud/cloud.ts'
-import { watchConnection } from './connection-watch.ts'
-import { noteSignOut, takeOverLibrary } from './last-account.ts'
+import type { Cloud, Unsubscribe } from '../cloud/cloud.ts'
+import { watchConnection } from '../cloud/connection-watch.ts'
+import { noteSignOut, takeOverLibrary } from './account/last-account.ts'
 import type { EngineSteps, Listening, SyncContext } from './sync-context.ts'
 import type { SyncEngine } from './sync-engine.ts'
-import { isTransientNetworkError } from './sync-errors.ts'
+import { isTransientNetworkError } from '../cloud/sync-errors.ts'
 
 /** A refused start may need a fresh sign-in, which is asked for at most this often. */
 const RECOVERY_WINDOW_MS = 60_000

@@ -15,7 +15,7 @@ import {
 } from '../../../packages/shared/device-linking.ts'
 import { textOf } from '../../../packages/shared/metadata-values.ts'
 import type { DeviceApproval } from '../../../packages/shared/sync-records.ts'
-import type { CloudFields } from '../../sync/cloud/cloud.ts'
+import type { CloudFields } from '../../cloud/cloud.ts'
 import type { SyncKey } from '../encryption.ts'
 import {
   isWellFormedKeyCheck,

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { QR_LINK_IDLE, type QrLinkState, type SyncState } from '../../../packages/shared/sync-records.ts'
 import { MemoryCloud, MemoryConnection } from '../../../test/memory-cloud.ts'
-import type { CloudFields } from '../../sync/cloud/cloud.ts'
+import type { CloudFields } from '../../cloud/cloud.ts'
 import { randomSyncKey } from '../envelopes.ts'
 import { buildQrGrantDoc, buildQrRequestDoc } from './qr-link.ts'
 import { createQrLinkController } from './qr-link-controller.ts'

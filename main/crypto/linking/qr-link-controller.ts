@@ -6,8 +6,8 @@ import {
 import { QR_LINK_IDLE, type QrLinkState, type SyncState } from '../../../packages/shared/sync-records.ts'
 import type { IpcResult } from '../../../packages/shared/vellumate-api.ts'
 import { shownText } from '../../core/shown-text.ts'
-import type { CloudDocument, CloudDocuments, CloudFields, Unsubscribe } from '../../sync/cloud/cloud.ts'
-import { isSyncTimeoutError, withSyncTimeout } from '../../sync/sync-errors.ts'
+import type { CloudDocument, CloudDocuments, CloudFields, Unsubscribe } from '../../cloud/cloud.ts'
+import { isSyncTimeoutError, withSyncTimeout } from '../../cloud/sync-errors.ts'
 import type { QrLinkController, QrLinkStart, SyncKey } from '../encryption.ts'
 import { keyPath, requestPath, requestsOf } from './device-approval.ts'
 import {

@@ -18,7 +18,7 @@ import {
   QR_WRAP_PREFIX,
 } from '../../../packages/shared/device-linking.ts'
 import { QR_LINK_WEB_URL } from '../../core/configuration.ts'
-import type { CloudFields } from '../../sync/cloud/cloud.ts'
+import type { CloudFields } from '../../cloud/cloud.ts'
 import type { SyncKey } from '../encryption.ts'
 import {
   computeKeyCheck,

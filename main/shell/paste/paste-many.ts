@@ -16,7 +16,7 @@ import {
 } from '../../capture/clipboard/paste-several.ts'
 import { writeFilePaths, writeRich } from '../../capture/clipboard/write-clipboard.ts'
 import { getSettings } from '../../core/settings-store.ts'
-import { StorageSkippedError } from '../../sync/sync-errors.ts'
+import { StorageSkippedError } from '../../cloud/sync-errors.ts'
 import type { CoreServices } from '../../services/core-services.ts'
 
 interface GatherDeps extends Pick<CoreServices, 'library' | 'clipboard' | 'syncEngine'> {

@@ -5,6 +5,7 @@ import { getSettings } from '../../core/settings-store.ts'
 import { imageCaptioner } from '../../library/ai/image-captioner.ts'
 import { createAccountTasks } from './account-tasks.ts'
 import type { CoreServices } from '../../services/core-services.ts'
+import { pushRetentionToCloud } from '../../services/settings-effects.ts'
 
 const SKIP_NOTICE_MS = 15_000
 /** A burst of clips from the cloud ends in one retention pass. */
@@ -67,12 +68,7 @@ export function wireSync(services: CoreServices): void {
   function mirrorRetention({ enabled, userId }: SyncState): void {
     if (!enabled || !userId || userId === retentionMirroredFor) return
     retentionMirroredFor = userId
-    const {
-      historyRetentionDays: maxDays,
-      historyRetentionCount: maxCount,
-      historyRetentionSetAt: setAt,
-    } = getSettings()
-    if (setAt) void syncEngine.pushRetentionConfig({ maxDays, maxCount, setAt })
+    pushRetentionToCloud({ syncEngine }, getSettings())
   }
 
   /** Every window asks the user to write a new code down, once: the shelf comes up where none is open. */

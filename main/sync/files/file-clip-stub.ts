@@ -1,5 +1,5 @@
 import type { ClipboardItem, FileTransfer, ItemMetadata } from '../../../packages/shared/clip.ts'
-import { clipFields, mergeClipboardDoc, sealClip } from '../clip-documents.ts'
+import { clipFields, mergeClipboardDoc, sealClip } from '../documents/clip-documents.ts'
 import type { FileSync, SyncContext } from '../sync-context.ts'
 import { fileClipStubTotalBytes, type UploadProgress } from './upload-progress.ts'
 

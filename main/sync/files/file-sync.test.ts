@@ -22,7 +22,7 @@ import { until } from '../../../test/until.ts'
 import { buildFileClipFromPaths } from '../../capture/files/file-clips.ts'
 import { dataUrlBytes } from '../../core/pictures.ts'
 import { encryptBuffer } from '../../crypto/envelopes.ts'
-import { CloudError } from '../cloud/cloud.ts'
+import { CloudError } from '../../cloud/cloud.ts'
 
 const MIB = 1024 * 1024
 

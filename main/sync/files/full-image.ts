@@ -1,9 +1,9 @@
 import type { ClipboardItem } from '../../../packages/shared/clip.ts'
 import { pictureSize, pngDataUrl } from '../../core/pictures.ts'
 import { decryptBuffer } from '../../crypto/envelopes.ts'
-import { keyFor, needsKey } from '../clip-documents.ts'
+import { keyFor, needsKey } from '../documents/clip-documents.ts'
 import type { SyncContext } from '../sync-context.ts'
-import { StorageSkippedError } from '../sync-errors.ts'
+import { StorageSkippedError } from '../../cloud/sync-errors.ts'
 import { createDownloadUrl } from './materialize.ts'
 
 const LIMIT_MS = 60_000

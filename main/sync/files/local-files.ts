@@ -4,7 +4,7 @@ import { assetIdentity, type AssetStore } from '../../capture/files/asset-store.
 import { storedPaths } from '../../capture/files/file-clips.ts'
 import { getDeviceId } from '../../core/device-identity.ts'
 import type { ClipboardDatabase } from '../../library/clipboard-database.ts'
-import { StorageSkippedError } from '../sync-errors.ts'
+import { StorageSkippedError } from '../../cloud/sync-errors.ts'
 
 const DAY_MS = 24 * 3_600_000
 

@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { startCloud, type StandInCloud } from '../../../test/cloud/start-cloud.ts'
 import type { Wire } from '../../../test/cloud/wire.ts'
-import type { Cloud } from '../cloud/cloud.ts'
+import type { Cloud } from '../../cloud/cloud.ts'
 import { resumableUploadFile, uploadFileToStorage, type UploadRoad } from './resumable-upload.ts'
 import { TransferStore } from './transfer-store.ts'
 

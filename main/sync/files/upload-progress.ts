@@ -1,7 +1,7 @@
 import type { ClipboardItem, FileTransfer, ItemMetadata } from '../../../packages/shared/clip.ts'
 import { firstSize } from '../../../packages/shared/byte-counts.ts'
 import { getDeviceId } from '../../core/device-identity.ts'
-import { CloudError, SERVER_TIME } from '../cloud/cloud.ts'
+import { CloudError, SERVER_TIME } from '../../cloud/cloud.ts'
 import { runningSync, type SyncContext } from '../sync-context.ts'
 
 const STEP_PERCENT = 5

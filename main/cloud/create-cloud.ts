@@ -1,0 +1,72 @@
+import { BackendError, callFunction } from '../core/backend-functions.ts'
+import { functionsUrl, storageUploadUrl, type BackendConfiguration } from '../core/configuration.ts'
+import { connectDocuments } from './cloud-documents.ts'
+import { connectIdentity, keepInMemory, type KeptValues } from './cloud-identity.ts'
+import { connectObjects } from './cloud-objects.ts'
+import { CloudError, type Cloud } from './cloud.ts'
+
+export interface CloudOptions {
+  configuration: Readonly<BackendConfiguration>
+  /** "host:port" that answers in place of all services. */
+  standIn?: string | null
+  /** Where the signed-in user is kept across restarts; in memory unless given. */
+  kept?: KeptValues
+}
+
+/** Where the client library finds the documents. */
+const DOCUMENT_SERVICE = 'firestore.googleapis.com:443'
+
+let clouds = 0
+
+/** Loads the client library and connects; resolves when the kept sign-in has been read, also without a network. */
+export async function createCloud({
+  configuration,
+  standIn = null,
+  kept = keepInMemory(),
+}: CloudOptions): Promise<Cloud> {
+  const library = await import('./client-library.ts')
+  // Reaches only the parts that are loaded. Every failure comes to its caller anyway.
+  library.setLogLevel('silent')
+  const app = library.initializeApp({ ...configuration }, `cloud-${++clouds}`)
+  const [host = '', port = ''] = (standIn ?? DOCUMENT_SERVICE).split(':')
+
+  const { identity, ready } = connectIdentity(
+    library,
+    (persistence) => {
+      const auth = library.initializeAuth(app, { persistence })
+      if (standIn) library.connectAuthEmulator(auth, `http://${standIn}`, { disableWarnings: true })
+      return auth
+    },
+    kept,
+  )
+  const openDocuments = () => {
+    // Documents that nobody listens to are let go of at once: the history would fill the memory.
+    const localCache = library.memoryLocalCache({ garbageCollector: library.memoryEagerGarbageCollector() })
+    const documents = library.initializeFirestore(app, { localCache, ignoreUndefinedProperties: true })
+    if (standIn) library.connectFirestoreEmulator(documents, host, Number(port))
+    return documents
+  }
+  const connection = connectDocuments(library, openDocuments, { host, port: Number(port) })
+  const storage = library.getStorage(app)
+  if (standIn) library.connectStorageEmulator(storage, host, Number(port))
+  await ready
+
+  return {
+    documents: connection.documents,
+    identity,
+    objects: connectObjects(library, storage, storageUploadUrl(configuration.storageBucket, standIn)),
+    async call<Answer>(functionName: string, data: unknown = null) {
+      const url = `${functionsUrl(configuration.projectId, standIn)}/${functionName}`
+      try {
+        return await callFunction<Answer>(url, identity.user && (await identity.idToken()), data)
+      } catch (error) {
+        throw error instanceof BackendError ? new CloudError(error.code, error.message, { cause: error }) : error
+      }
+    },
+    reconnect: connection.reconnect,
+    async close() {
+      connection.close()
+      await library.deleteApp(app)
+    },
+  }
+}

@@ -1,0 +1,115 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { textClip } from '../../../test/library-fixture.ts'
+import { MemoryCloud } from '../../../test/memory-cloud.ts'
+import { bareDevice } from '../../../test/bare-device.ts'
+import { getPendingHistoryClear, getPendingHistoryClearCursor } from '../../core/pending-operations.ts'
+import { getWipeSeen } from '../../core/sync-progress.ts'
+import { applyClearHistory, previewClearHistory, type ClearHistoryCloud } from './clear-history.ts'
+import { createCloudDeletion } from './cloud-deletion.ts'
+import { createCloudHistoryClear } from './cloud-clear-history.ts'
+import { createHistoryWipe } from './history-wipe.ts'
+
+let cloud: MemoryCloud
+let device: ReturnType<typeof bareDevice>
+let clear: ReturnType<typeof createCloudHistoryClear>
+const path = (id: string) => `users/ann/clipboard/${id}`
+const put = (id: string, fields = {}) =>
+  cloud.apply([{ kind: 'set', path: path(id), fields: { id, hash: id, updatedAt: 1000, ...fields } }])
+const deleted = () => cloud.in('users/ann/clipboard').filter(({ fields }) => fields.deletedAt)
+
+beforeEach(() => {
+  cloud = new MemoryCloud()
+  device = bareDevice(cloud)
+  Object.assign(device.context, {
+    deletion: createCloudDeletion(device.context),
+    files: { forgetTransfers: vi.fn(async () => {}) },
+    historyUpload: { backfillLocalHistory: vi.fn(async () => {}) },
+  })
+  clear = createCloudHistoryClear(device.context)
+  vi.spyOn(console, 'warn').mockReturnValue()
+})
+afterEach(() => device.remove())
+
+it('marks the clips of the account, and names those that are refused or gone', async () => {
+  for (let i = 0; i < 510; i++) put(`c${i}`)
+  const clips = await device.on(() => clear.listClearableClips())
+  expect(clips).toHaveLength(510)
+  expect(clips[0]).toEqual({
+    id: 'c0',
+    hash: 'c0',
+    deletedAt: null,
+    isPinned: false,
+    isFavorite: false,
+    updatedAt: 1000,
+  })
+  cloud.refuse = (operation, at) => (operation === 'write' && at === path('c9') ? 'permission-denied' : null)
+  cloud.apply([{ kind: 'delete', path: path('c500') }])
+  const { failedIds } = await device.on(() =>
+    clear.tombstoneClips(
+      clips.map(({ id }) => id),
+      5000,
+    ),
+  )
+  expect(failedIds.toSorted()).toEqual(['c500', 'c9'])
+  expect(deleted()).toHaveLength(508)
+
+  device.connection.isOffline = true
+  await expect(clear.tombstoneClips(['c9'], 6000)).rejects.toMatchObject({ code: 'unavailable' })
+})
+
+it('finishes a clear that could not reach the cloud, and spares what has been kept or used since', async () => {
+  const here = device.library.upsertItem(textClip('live here'))
+  put('old')
+  put('pinned', { isPinned: true })
+  put('its-twin', { hash: 'pinned' })
+  put('later', { updatedAt: 9000 })
+  put('restored', { restoredAt: 9000 })
+  put('here', { hash: here.hash })
+  device.on(() => clear.queueHistoryClear(5000))
+  await device.on(() => clear.retryPendingHistoryClear('ann', 5000))
+  expect(deleted()).toMatchObject([{ id: 'old', fields: { deletedAt: 5000 } }])
+  expect(device.on(() => getPendingHistoryClearCursor('ann'))).toBe('old')
+  device.on(() => clear.unqueueHistoryClear(4000))
+  expect(device.on(() => getPendingHistoryClear('ann'))).toBe(5000)
+})
+
+it('clears the account also when what waits was flushed while the clips were still here', async () => {
+  const { hash } = device.library.upsertItem(textClip('private'))
+  put('there', { hash })
+  const flush = async () => {
+    const at = getPendingHistoryClear('ann')!
+    await clear.retryPendingHistoryClear('ann', at)
+    clear.unqueueHistoryClear(at)
+  }
+  const account: ClearHistoryCloud = {
+    isActive: () => true,
+    listClips: () => clear.listClearableClips(),
+    listNews: () => clear.listClearableClips({ onlyNews: true }),
+    tombstone: () => flush().then(() => Promise.reject(new Error('offline'))),
+    queue: clear.queueHistoryClear,
+    unqueue: clear.unqueueHistoryClear,
+    isRetryable: () => true,
+  }
+  await device.on(async () => {
+    const plan = await previewClearHistory(device.library, account)
+    expect(await applyClearHistory(plan, device.library, account)).toMatchObject({ moved: 1, scope: 'pending' })
+    expect(deleted()).toHaveLength(0)
+    await flush()
+  })
+  expect(deleted()).toHaveLength(1)
+})
+
+it('wipes the account and tells the other devices, but not this one', async () => {
+  for (let i = 0; i < 410; i++) put(`c${i}`)
+  put('gone', { content: 'gone', deletedAt: 2000 })
+  const file = device.library.upsertItem({ type: 'file', content: '["/a"]', metadata: { files: [{ name: 'a' }] } })
+  const wipe = createHistoryWipe(device.context)
+  await device.on(() => wipe.wipeCloudHistory())
+  // A device that was away must not send up again what was deleted.
+  expect(cloud.in('users/ann/clipboard')).toMatchObject([{ id: 'gone', fields: { hash: 'gone', deletedAt: 2000 } }])
+  expect(cloud.fields(path('gone'))).not.toHaveProperty('content')
+  const { clearedAt } = cloud.fields('users/ann/config/history')!
+  expect(device.on(() => getWipeSeen('ann'))).toBe(clearedAt)
+  await device.on(() => wipe.sendAllAgain('ann'))
+  expect(device.library.getItem(file.id)?.metadata.files).toBeUndefined()
+})

@@ -1,0 +1,134 @@
+import { readClipDocument } from '../../../packages/shared/cloud-clip-document.ts'
+import {
+  clearPendingHistoryClear,
+  getPendingHistoryClear,
+  getPendingHistoryClearCursor,
+  setPendingHistoryClear,
+  setPendingHistoryClearCursor,
+} from '../../core/pending-operations.ts'
+import { getSettings } from '../../core/settings-store.ts'
+import { writeWhatIsAllowed } from '../../cloud/allowed-writes.ts'
+import type { ClearableClip } from './clear-history.ts'
+import { clipsOf } from '../documents/clip-documents.ts'
+import { unreachable } from '../../cloud/cloud-failures.ts'
+import { cloudTime, SERVER_TIME, type CloudDocument, type CloudDocuments, type CloudWrite } from '../../cloud/cloud.ts'
+import { runningSync, type CloudHistoryClear, type SyncContext } from '../sync-context.ts'
+import { withSyncTimeout } from '../../cloud/sync-errors.ts'
+
+const HISTORY_CLEAR_PAGE = 500
+const PAGE_LIMIT_MS = 20_000
+const HISTORY_CLEAR_BATCH = 400
+
+/** Whether a clear that reaches the cloud late still holds for a clip. */
+export function shouldTombstoneOnClear(
+  { deletedAt, isPinned, isFavorite, hash, updatedAt }: ClearableClip,
+  { clearedAt, keptHashes }: { clearedAt: number; keptHashes: ReadonlySet<string | null> },
+): boolean {
+  if (deletedAt !== null || isPinned || isFavorite) return false
+  return !(hash && keptHashes.has(hash)) && (updatedAt ?? 0) <= clearedAt
+}
+
+/** The account's part of Clear history. */
+export function createCloudHistoryClear(context: SyncContext): CloudHistoryClear {
+  const { library, session } = context
+
+  function running() {
+    const running = runningSync(context)
+    if (running) return { userId: running.userId, documents: running.cloud.documents }
+    // Without a network, or while its key is locked, sync has not started yet: what is cleared now is cleared there later.
+    if (session.user && getSettings().cloudSyncEnabled) throw unreachable()
+    throw new Error('Sign in and turn on Cloud sync first.')
+  }
+
+  /** The server's time of the newest change in the last list of clips. */
+  let listedUpTo = 0
+
+  function clearable(document: CloudDocument): ClearableClip {
+    const { id, hash, deletedAt, isPinned, isFavorite, updatedAt, restoredAt, syncedAt } = readClipDocument(document)
+    listedUpTo = Math.max(listedUpTo, syncedAt)
+    // What was restored, or has only now come up from another device, is as good as used at that time.
+    const usedAt = Math.max(updatedAt, restoredAt) || null
+    return { id, hash: hash || null, deletedAt, isPinned, isFavorite, updatedAt: usedAt }
+  }
+
+  async function listClips(documents: CloudDocuments, userId: string, label: string): Promise<ClearableClip[]> {
+    const clips: ClearableClip[] = []
+    for (let startAfter: string | undefined; ;) {
+      const page = await withSyncTimeout(
+        documents.query({
+          collection: clipsOf(userId),
+          orderBy: ['__name__', 'asc'],
+          limit: HISTORY_CLEAR_PAGE,
+          startAfter,
+        }),
+        PAGE_LIMIT_MS,
+        label,
+      )
+      clips.push(...page.map(clearable))
+      if (page.length < HISTORY_CLEAR_PAGE) return clips
+      startAfter = page.at(-1)!.id
+    }
+  }
+
+  async function tombstone(
+    { documents, userId }: ReturnType<typeof running>,
+    ids: readonly string[],
+    at: number,
+    finished?: (lastId: string) => void,
+  ): Promise<string[]> {
+    const failedIds: string[] = []
+    context.deletion.rememberOwnClear(at)
+    for (let from = 0; from < ids.length; from += HISTORY_CLEAR_BATCH) {
+      const batch = ids.slice(from, from + HISTORY_CLEAR_BATCH)
+      const writes = batch.map((id): CloudWrite => ({
+        // A clip erased meanwhile must not come back as an empty document.
+        kind: 'update',
+        path: `${clipsOf(userId)}/${id}`,
+        fields: { deletedAt: at, updatedAt: at, syncedAt: SERVER_TIME },
+      }))
+      const refused = await writeWhatIsAllowed(documents, writes, 'clear-history batch')
+      failedIds.push(...refused.map(({ path }) => path.slice(path.lastIndexOf('/') + 1)))
+      finished?.(batch.at(-1)!)
+    }
+    return failedIds
+  }
+
+  return {
+    async listClearableClips({ onlyNews = false } = {}) {
+      const { userId, documents } = running()
+      if (!onlyNews) return listClips(documents, userId, 'clear-history list')
+      const news = documents.query({
+        collection: clipsOf(userId),
+        where: [['syncedAt', '>', cloudTime(listedUpTo)]],
+        orderBy: ['syncedAt', 'asc'],
+      })
+      return (await withSyncTimeout(news, PAGE_LIMIT_MS, 'clear-history news')).map(clearable)
+    },
+    tombstoneClips: async (ids, at) => ({ failedIds: await tombstone(running(), ids, at) }),
+
+    queueHistoryClear(at) {
+      if (session.user) setPendingHistoryClear(session.user.uid, at)
+    },
+    unqueueHistoryClear(at) {
+      if (session.user) clearPendingHistoryClear(session.user.uid, at)
+    },
+
+    async retryPendingHistoryClear(userId, clearedAt) {
+      const account = running()
+      const clips = await listClips(account.documents, userId, 'clear-history retry list')
+      // What is pinned anywhere, or live on this computer now, stays in all its documents.
+      const isKept = (clip: ClearableClip) => clip.deletedAt === null && (clip.isPinned || clip.isFavorite)
+      const local = await library.listLiveClipFlags()
+      const keptHashes = new Set([...clips.filter(isKept), ...local].map(({ hash }) => hash))
+      const done = getPendingHistoryClearCursor(userId) ?? ''
+      const ids = clips
+        .filter((clip) => clip.id > done && shouldTombstoneOnClear(clip, { clearedAt, keptHashes }))
+        .map(({ id }) => id)
+      const refused = await tombstone(account, ids, clearedAt, (lastId) => {
+        // A newer clear begins at the first clip.
+        if (getPendingHistoryClear(userId) === clearedAt) setPendingHistoryClearCursor(userId, lastId)
+      })
+      if (refused.length > 0) console.warn(`[sync] ${refused.length} clips refused the history-clear tombstone`)
+    },
+  }
+}

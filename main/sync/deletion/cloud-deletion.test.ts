@@ -1,0 +1,140 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { textClip } from '../../../test/library-fixture.ts'
+import { MemoryCloud } from '../../../test/memory-cloud.ts'
+import { bareDevice } from '../../../test/bare-device.ts'
+import { getPendingDeletes } from '../../core/pending-operations.ts'
+import type { CloudFields } from '../../cloud/cloud.ts'
+import { createClipPush } from '../sending/clip-push.ts'
+import { createCloudDeletion } from './cloud-deletion.ts'
+
+let cloud: MemoryCloud
+let device: ReturnType<typeof startDevice>
+
+function startDevice() {
+  const base = bareDevice(cloud)
+  const { context, library, on } = base
+  const push = createClipPush(context)
+  Object.assign(context, { push, pending: { flushPendingOps: vi.fn() } })
+  const deletion = createCloudDeletion(context)
+  Object.assign(context, { deletion })
+  return {
+    ...base,
+    deletion,
+    async copied(text: string, more = {}) {
+      const clip = library.upsertItem(textClip(text, more))
+      await on(() => push.pushItem(clip))
+      return clip
+    },
+    trash(...clips: { id: string; hash: string }[]) {
+      library.softDeleteItems(clips.map(({ id }) => id))
+      return on(() => deletion.deleteItems(clips))
+    },
+    pending: () => on(() => getPendingDeletes('ann')),
+  }
+}
+
+const path = (id: string) => `users/ann/clipboard/${id}`
+/** A document as another device left it. */
+const put = (id: string, fields: CloudFields) =>
+  cloud.apply([{ kind: 'merge', path: path(id), fields: { id, type: 'text', createdAt: 1000, ...fields } }])
+
+beforeEach(() => {
+  cloud = new MemoryCloud()
+  device = startDevice()
+  vi.spyOn(console, 'warn').mockReturnValue()
+})
+afterEach(() => device.remove())
+
+it('deletes a content in all its documents, lists it once and restores it everywhere', async () => {
+  const clip = await device.copied('twice')
+  put('other', { hash: clip.hash, content: 'twice', title: 'twice' })
+  const twin = device.library.duplicateItem(clip.id)!
+  await device.trash(twin)
+  expect(cloud.fields(path(clip.id))?.deletedAt).toBeNull() // The content is still in the library.
+
+  await device.trash(clip)
+  const { deletedAt } = cloud.fields(path(clip.id))!
+  expect(cloud.fields(path('other'))?.deletedAt).toBe(deletedAt)
+  expect(device.deletion.isOwnTombstone(clip.hash, deletedAt as number)).toBe(true)
+  const never = device.library.upsertItem(textClip('never pushed'))
+  await device.trash(never)
+  expect(cloud.fields(path(never.id))).toMatchObject({ hash: never.hash, deletedAt: expect.any(Number) })
+  expect(await device.deletion.listRecentlyDeleted()).toMatchObject([{ title: 'twice', sensitive: false }])
+
+  await device.deletion.restoreDeletedItem(clip.id)
+  for (const id of [clip.id, 'other'])
+    expect(cloud.fields(path(id))).toMatchObject({ deletedAt: null, restoredAt: expect.any(Number) })
+  expect(device.library.hasItemWithHash(clip.hash)).toBe(true)
+  expect(device.told.map(([name]) => name)).toContain('remoteItem')
+  // The cloud has nothing of it to give back: it goes up again, past the mark that it was deleted.
+  await expect(device.deletion.restoreDeletedItem(never.id)).rejects.toMatchObject({ code: 'clip-unavailable' })
+  const back = device.library.restoreDeletedItemLocal(never.id)!
+  await device.on(() => device.deletion.pushRestored([never.id]))
+  await device.on(() => device.context.push.pushItem(back))
+  expect(cloud.fields(path(never.id))).toMatchObject({ content: 'never pushed', deletedAt: null })
+})
+
+it('deletes later what it could not delete at once, but not what was copied elsewhere since', async () => {
+  const [gone, copiedAgain, back] = await Promise.all(
+    ['gone', 'copied again', 'back'].map((text) => device.copied(text)),
+  )
+  const clips = [gone!, copiedAgain!, back!]
+  const now = Date.now()
+  const clock = vi.spyOn(Date, 'now').mockReturnValue(now)
+  device.connection.isOffline = true
+  await device.trash(...clips)
+  expect(device.pending()).toHaveLength(3)
+  expect(device.context.published.get().status).toBe('offline')
+
+  clock.mockReturnValue(now + 60_000)
+  put(copiedAgain!.id, { contentEventAt: now + 30_000 })
+  device.library.restoreDeletedItemLocal(back!.id)
+  device.connection.goOnline()
+  await device.on(() => device.deletion.flushDeletes('ann'))
+  expect(clips.map(({ id }) => cloud.fields(path(id))?.deletedAt)).toEqual([now, null, null])
+  expect(device.pending()).toEqual([])
+
+  // Before sync runs, as at the start.
+  device.context.published.emitState({ enabled: false })
+  await device.trash(copiedAgain!)
+  expect(device.pending()).toHaveLength(1)
+  clock.mockRestore()
+})
+
+it('takes back a deletion that is still on its way', async () => {
+  const clip = await device.copied('undo')
+  const deleting = device.trash(clip)
+  await device.on(() => device.deletion.restoreDeletedItem(clip.id))
+  await deleting
+  expect(cloud.fields(path(clip.id))?.deletedAt).toBeNull()
+})
+
+it('restores and erases a whole bin, files included, and counts what is refused', async () => {
+  for (let i = 0; i < 320; i++)
+    put(`c${i}`, { hash: `h${i}`, content: 'x', createdAt: i, deletedAt: 5000 + i, updatedAt: 5000 + i })
+  put('mark', { hash: 'mark', deletedAt: 1 })
+  cloud.refuse = (operation, at) => (operation === 'write' && at === path('c7') ? 'permission-denied' : null)
+  expect(await device.deletion.restoreAllDeleted()).toEqual({ restored: 319, failed: 1 })
+  expect(cloud.fields(path('c8'))).toMatchObject({ deletedAt: null, updatedAt: 8 })
+  expect(cloud.fields(path('mark'))?.deletedAt).toBe(1)
+
+  cloud.refuse = () => null
+  put('picture', { hash: 'p', type: 'image', storagePath: `${path('picture')}/content`, deletedAt: 9000 })
+  cloud.objects.set(`${path('picture')}/content`, new Uint8Array(3))
+  put('live', { hash: 'p', content: 'x' })
+  expect(await device.deletion.purgeDeletedItem('picture')).toBe('p')
+  expect([cloud.objects.size, cloud.fields(path('live'))?.content]).toEqual([0, 'x'])
+  // A device that was away has still to learn of the deletion.
+  expect(cloud.fields(path('picture'))).toEqual({
+    id: 'picture',
+    hash: 'p',
+    deletedAt: 9000,
+    erasedAt: expect.any(Number),
+    updatedAt: 9000,
+    deviceId: expect.any(String),
+    syncedAt: expect.any(Number),
+  })
+  expect(await device.deletion.purgeAllDeleted()).toBe(1)
+  expect(await device.deletion.purgeAllDeleted()).toBe(0)
+  expect(await device.deletion.listRecentlyDeleted()).toEqual([])
+})

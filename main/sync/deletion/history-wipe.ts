@@ -1,0 +1,162 @@
+import { isWholeClip, readClipDocument } from '../../../packages/shared/cloud-clip-document.ts'
+import { isLookAlikeKey } from '../../../packages/shared/image-identity.ts'
+import type { CloudDocuments, CloudWrite, DocumentSnapshot, Unsubscribe } from '../../cloud/cloud.ts'
+import { SERVER_TIME } from '../../cloud/cloud.ts'
+import { getDeviceId } from '../../core/device-identity.ts'
+import { shownText } from '../../core/shown-text.ts'
+import { getPullCursor, getWipeSeen, resetBackfill, setWipeSeen } from '../../core/sync-progress.ts'
+import { clipsOf } from '../documents/clip-documents.ts'
+import { isDeleted, markOfDeletion } from '../documents/deleted-documents.ts'
+import type { HistoryWipe, Listening, SyncContext } from '../sync-context.ts'
+import { storeCloudClip } from '../receiving/received-clip.ts'
+
+const PAGE = 400
+
+/**
+ * The wipe of the account's history in the cloud when encryption is turned off, and how every device then sends its own
+ * up again. It deletes nothing for the user: that is Clear history.
+ */
+export function createHistoryWipe(context: SyncContext): HistoryWipe {
+  const { library, published, session } = context
+
+  /** All documents of the account's clips, some at a time. */
+  async function* pagesOf(documents: CloudDocuments, userId: string) {
+    for (let startAfter: string | undefined; ;) {
+      const page = await documents.query({
+        collection: clipsOf(userId),
+        orderBy: ['__name__', 'asc'],
+        limit: PAGE,
+        startAfter,
+      })
+      yield page.map((document) => readClipDocument(document))
+      if (page.length < PAGE) return
+      startAfter = page.at(-1)!.id
+    }
+  }
+
+  /**
+   * Files go before the documents that name them: what a quit leaves over can be erased again. Of deleted clips the mark
+   * stays that they are: a device that was away would send them up again.
+   */
+  async function wipe(documents: CloudDocuments, userId: string): Promise<void> {
+    for await (const clips of pagesOf(documents, userId)) {
+      await Promise.all(
+        clips
+          .filter(({ type, storagePath }) => type === 'file' || storagePath)
+          .map(({ id }) => context.deletion.deleteStorageForClip(userId, id)),
+      )
+      await documents.writeAll(
+        clips.map((clip): CloudWrite => {
+          const path = `${clipsOf(userId)}/${clip.id}`
+          const isGone = isDeleted(clip) && !library.hasItemWithHash(clip.hash)
+          return isGone ? { kind: 'set', path, fields: markOfDeletion(clip) } : { kind: 'delete', path }
+        }),
+      )
+    }
+  }
+
+  return {
+    async wipeCloudHistory() {
+      const { cloud, user } = session
+      if (!cloud || !user) return
+      try {
+        await wipe(cloud.documents, user.uid)
+        const clearedAt = Date.now()
+        setWipeSeen(user.uid, clearedAt)
+        await cloud.documents.merge(`users/${user.uid}/config/history`, {
+          clearedAt,
+          deviceId: getDeviceId(),
+          syncedAt: SERVER_TIME,
+        })
+      } catch (error) {
+        published.emitState({ status: 'error', error: shownText(error, 'Cloud clear failed') })
+      }
+    },
+
+    async fetchMissingClips() {
+      const { cloud, user } = session
+      let hasFetched = false
+      if (!cloud || !user) return hasFetched
+      for await (const clips of pagesOf(cloud.documents, user.uid))
+        for (const clip of clips) {
+          const { id, hash } = clip
+          const isKnown =
+            library.getHashForId(id) !== null ||
+            (!isLookAlikeKey(hash) && (library.hasItemWithHash(hash) || library.hasOnlyDeletedItemWithHash(hash)))
+          if (isKnown || isDeleted(clip) || !isWholeClip(clip)) continue
+          if (await storeCloudClip(context, clip)) hasFetched = true
+        }
+      return hasFetched
+    },
+
+    // The copies kept here are often the only ones left: they stay, and go up again with their clips.
+    async sendAllAgain(userId) {
+      try {
+        await context.files.forgetTransfers()
+        for await (const { id, metadata } of library.eachFileItem())
+          if (metadata.files) library.mergeItemMetadata(id, { files: undefined })
+      } catch (error) {
+        console.warn('[sync] files count as sent that may have to go up again:', (error as Error).message)
+      }
+      resetBackfill(userId)
+      void context.historyUpload.backfillLocalHistory(userId)
+    },
+  }
+}
+
+export interface HistoryWipeWatch {
+  end: Unsubscribe
+  /**
+   * Resolves when no wipe is being followed, and the server has said whether there is one. What another device has sent
+   * up since tells where its files are, and following the wipe forgets where they were.
+   */
+  settled(): Promise<void>
+}
+
+/**
+ * Follows another device that wiped the account's history in the cloud, because the account's encryption was turned off.
+ * The clips here stay, and go up again: that device may not have had all of them, or only a small version. A device that
+ * joins the account only notes an earlier wipe: it sends its history up anyway.
+ */
+export function watchHistoryWipe(
+  { historyWipe }: Pick<SyncContext, 'historyWipe'>,
+  listening: Listening,
+): HistoryWipeWatch {
+  const { userId, cloud } = listening
+  let isJoining = getPullCursor(userId) === null && getWipeSeen(userId) === 0
+  let answer = () => {}
+  const answered = new Promise<void>((resolve) => (answer = resolve))
+  let following: Promise<void> = answered
+
+  async function follow({ document }: DocumentSnapshot): Promise<void> {
+    const clearedAt = document?.fields.clearedAt
+    const isOld = isJoining
+    isJoining = false
+    if (typeof clearedAt !== 'number' || clearedAt <= getWipeSeen(userId)) return
+    setWipeSeen(userId, clearedAt)
+    if (isOld) return
+    console.log(`[sync] the account's history was wiped ${new Date(clearedAt).toISOString()}: sending it again`)
+    await historyWipe.sendAllAgain(userId)
+  }
+  const stop = cloud.documents.watchDocument(
+    `users/${userId}/config/history`,
+    (snapshot) => {
+      if (!listening.isCurrent() || snapshot.fromCache) return
+      following = follow(snapshot)
+      answer()
+    },
+    (error) => {
+      console.warn('[sync] cleared histories are not followed:', error.message)
+      answer()
+    },
+    // An answer from memory says nothing: the server's own one may differ from it in nothing but its source.
+    { includeMetadataChanges: true },
+  )
+  return {
+    end() {
+      stop()
+      answer()
+    },
+    settled: () => answered.then(() => following),
+  }
+}

@@ -1,0 +1,84 @@
+import type { ClipboardItem, ItemMetadata } from '../../../packages/shared/clip.ts'
+import {
+  readClipDocument,
+  withoutLocalMetadata,
+  type CloudClipboardDocument,
+} from '../../../packages/shared/cloud-clip-document.ts'
+import { getDeviceId, getDeviceName } from '../../core/device-identity.ts'
+import { E2eeLockedWriteError } from '../../crypto/blocked-writes.ts'
+import { buildE2eeCloudClipboardDocument } from '../../crypto/cloud-documents.ts'
+import { SERVER_TIME, type CloudDocuments, type CloudFields } from '../../cloud/cloud.ts'
+import type { SyncContext } from '../sync-context.ts'
+
+export const clipsOf = (userId: string) => `users/${userId}/clipboard`
+
+/** The documents of one content. Deleting, restoring and purging act on all of them. */
+export async function findClipDocuments(
+  documents: CloudDocuments,
+  userId: string,
+  hash: string,
+  limit?: number,
+): Promise<CloudClipboardDocument[]> {
+  const found = await documents.query({ collection: clipsOf(userId), where: [['hash', '==', hash]], limit })
+  return found.map((document) => readClipDocument(document))
+}
+
+interface Written {
+  /** The id that the account has for the content; the clip's own may differ. */
+  clipId: string
+  /** When the content was last really copied. */
+  contentEventAt: number
+  content: string
+  storagePath?: string | null
+  metadata?: ItemMetadata
+}
+
+/** A clip as its document holds it, still readable. */
+export function clipFields(
+  clip: ClipboardItem,
+  { clipId, contentEventAt, content, storagePath = null, metadata = clip.metadata }: Written,
+) {
+  const { type, preview, title, isFavorite, isPinned, sourceApp, hash, createdAt, updatedAt } = clip
+  return {
+    id: clipId,
+    type,
+    content,
+    preview,
+    title,
+    metadata: { ...withoutLocalMetadata(metadata), contentEventAt },
+    isFavorite,
+    isPinned,
+    sourceApp,
+    hash,
+    deviceId: getDeviceId(),
+    deviceName: getDeviceName(),
+    createdAt,
+    updatedAt,
+    contentEventAt,
+    storagePath,
+  }
+}
+
+/** The account's sync key, where this device holds it. */
+export const keyFor = ({ held }: SyncContext, userId: string) => (held.owner === userId ? held.key : null)
+
+export const needsKey = (context: SyncContext, userId: string): boolean =>
+  !keyFor(context, userId) && context.encryption.accountRequiresEncryption(userId)
+
+/** The document in the form that the account demands; nothing readable reaches one that is encrypted. */
+export function sealClip(context: SyncContext, userId: string, fields: ReturnType<typeof clipFields>): CloudFields {
+  const key = keyFor(context, userId)
+  if (key) return buildE2eeCloudClipboardDocument(fields, key, context.held.keyId)
+  if (needsKey(context, userId)) throw new E2eeLockedWriteError()
+  // A file's document may bear the key of an earlier, sealed one.
+  return { ...fields, enc: null, ...(fields.type === 'file' && { e2eeKeyId: null }) }
+}
+
+/** Adds to a clip's document. One that another device deletes at this moment stays deleted. */
+export const mergeClipboardDoc = (
+  documents: CloudDocuments,
+  userId: string,
+  clipId: string,
+  fields: CloudFields,
+  copyCount?: unknown,
+): Promise<void> => documents.merge(`${clipsOf(userId)}/${clipId}`, { ...fields, copyCount, syncedAt: SERVER_TIME })

@@ -1,0 +1,46 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { MemoryCloud } from '../../../test/memory-cloud.ts'
+import { putClip, syncingDevice } from '../../../test/syncing-device.ts'
+import { until } from '../../../test/until.ts'
+
+let cloud: MemoryCloud
+let device: ReturnType<typeof syncingDevice>
+
+beforeEach(() => {
+  for (const method of ['log', 'warn', 'info'] as const) vi.spyOn(console, method).mockReturnValue()
+  cloud = new MemoryCloud()
+  device = syncingDevice(cloud)
+})
+afterEach(() => device.remove())
+
+it('gives the account back what another device erased just as it was used or restored here', async () => {
+  await device.enable()
+  const clip = await device.copy('wanted')
+  const path = `users/ann/clipboard/${clip.id}`
+  const emptied = { id: clip.id, hash: clip.hash, deviceId: 'phone', updatedAt: 1, syncedAt: Date.now() }
+  for (const fields of [
+    { ...emptied, deletedAt: clip.updatedAt - 3_600_000 },
+    { ...emptied, deletedAt: null, restoredAt: 1, syncedAt: Date.now() + 1 },
+  ]) {
+    cloud.apply([{ kind: 'set', path, fields }])
+    await until(() => expect(cloud.fields(path)).toMatchObject({ content: 'wanted', deletedAt: null }))
+    expect(device.texts()).toEqual(['wanted'])
+  }
+})
+
+it('takes no file of this computer for one that the account names', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'vellumate-private-'))
+  const path = join(folder, 'id_ed25519')
+  writeFileSync(path, 'private words')
+  await device.enable()
+  putClip(cloud, 'letter', { type: 'file', content: JSON.stringify([path]), metadata: { paths: [path] } })
+  await until(() => expect(device.library.getItem('letter')).not.toBeNull())
+  const clip = device.library.togglePin('letter')!
+  expect(clip.content).toBe('')
+  await device.on(() => device.context.push.pushItem(clip, { flags: true }))
+  expect([...cloud.objects.keys()]).toEqual([])
+  rmSync(folder, { recursive: true })
+})

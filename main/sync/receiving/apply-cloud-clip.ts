@@ -1,0 +1,115 @@
+import type { ClipboardItem } from '../../../packages/shared/clip.ts'
+import type { CloudDocument } from '../../cloud/cloud.ts'
+import {
+  type CloudClipboardDocument,
+  isWholeClip,
+  readClipDocument,
+} from '../../../packages/shared/cloud-clip-document.ts'
+import { isLookAlikeKey } from '../../../packages/shared/image-identity.ts'
+import { HANDOFF_APPLY_WINDOW_MS } from '../../../packages/shared/live-handoff.ts'
+import { clipContentEventAt, clipShelfRecency } from '../../../packages/shared/shelf-rules.ts'
+import { imageDupKeyFromDataUrl } from '../../capture/clipboard/clipboard-signature.ts'
+import { markSyncedDupKey } from '../../capture/synced-pictures.ts'
+import { LARGE_CONTENT_THRESHOLD } from '../../core/configuration.ts'
+import { forgetPendingFlags } from '../../core/pending-operations.ts'
+import { getBackupRestoredAt } from '../../core/sync-progress.ts'
+import { holdsClip } from '../documents/deleted-documents.ts'
+import { storeCloudClip } from './received-clip.ts'
+import type { SyncContext } from '../sync-context.ts'
+
+/** Put on this clipboard by other means, a picture that has just come is not another copy. */
+const SYNCED_PICTURE_MS = 120_000
+
+/** What the pages have yet to hear: "listed" when their lists may be out of date. */
+export type Applied = 'nothing' | 'told' | 'listed'
+
+async function rememberPicture(stored: ClipboardItem): Promise<void> {
+  const at = clipShelfRecency(stored)
+  if (Date.now() - at > SYNCED_PICTURE_MS) return
+  const { dupKey, thumbnail } = stored.metadata
+  markSyncedDupKey(dupKey, { at })
+  for (const picture of [stored.content, thumbnail]) markSyncedDupKey(await imageDupKeyFromDataUrl(picture), { at })
+}
+
+/**
+ * Another device erased a clip at the moment when this one used or restored it: the account has lost what is here and
+ * wanted, and gets it again.
+ */
+function giveBack({ library, push }: SyncContext, hash: string, deletedAt: number): void {
+  const clip = hash && !isLookAlikeKey(hash) && library.hasItemWithHash(hash) ? library.getItemByHash(hash) : null
+  if (clip && clip.updatedAt > deletedAt) void push.pushItem(clip)
+}
+
+function applyTombstone(context: SyncContext, clip: CloudClipboardDocument, deletedAt: number): Applied {
+  if (deletedAt < getBackupRestoredAt()) return 'nothing'
+  const { library, callbacks, deletion } = context
+  const { hash, id, createdAt, contentEventAt, restoredAt } = clip
+  const trashed = library.trashItemsByHash(hash, deletedAt, {
+    id,
+    isOwn: deletion.isOwnTombstone(hash, deletedAt),
+    knownUseAt: Math.max(clipContentEventAt(createdAt, contentEventAt), restoredAt),
+  })
+  if (trashed.length > 0) {
+    callbacks().remoteDelete(trashed)
+    if (context.session.user) forgetPendingFlags(context.session.user.uid, [hash])
+  }
+  if (clip.erasedAt > 0 && !holdsClip(clip)) library.purgeDeletedByHash(hash, clip.erasedAt)
+  giveBack(context, hash, deletedAt)
+  return 'told'
+}
+
+/** Brings back what was deleted here before another device used it again, or that another device keeps on purpose. */
+function revive({ library, deletion }: SyncContext, clip: CloudClipboardDocument, isOwn: boolean): boolean {
+  // The news of a write of this device's that was under way when the user deleted the clip.
+  if (isOwn && library.hasOnlyDeletedItemWithHash(clip.hash) && deletion.isDeleting(clip.hash)) return false
+  const usedAt = Math.max(clip.updatedAt, clip.restoredAt)
+  const revived = usedAt > 0 ? library.reviveTrashedByHash(clip.hash, usedAt, clip.id) : []
+  if (clip.isPinned || clip.isFavorite) revived.push(...library.reviveTrashedForKeep(clip.hash, clip.id))
+  return revived.length > 0
+}
+
+/** This device wrote the document last, but another one may have pinned the clip in between. */
+function hasSameFlags({ library }: SyncContext, { hash, isPinned, isFavorite }: CloudClipboardDocument): boolean {
+  const here = library.getListItemByHash(hash)
+  return !here || (here.isPinned === isPinned && here.isFavorite === isFavorite)
+}
+
+/** A device that has only the small version of a picture, or none of the files, may have written the document. */
+function hasMoreHere({ library }: SyncContext, stored: ClipboardItem): boolean {
+  if (stored.type === 'file') return stored.content !== ''
+  const isFullPicture = stored.type === 'image' && !stored.metadata.storagePath
+  return isFullPicture && library.resolveImageContent(stored).length > LARGE_CONTENT_THRESHOLD
+}
+
+/** Does to the library what one clip of the cloud asks for. */
+export async function applyCloudClip(
+  context: SyncContext,
+  document: CloudDocument,
+  /** This device. */
+  deviceId: string,
+): Promise<Applied> {
+  const { library, callbacks } = context
+  const clip = readClipDocument(document)
+  if (clip.deletedAt !== null) return applyTombstone(context, clip, clip.deletedAt)
+  const isOwn = clip.deviceId === deviceId
+  const isRevived = revive(context, clip, isOwn)
+  if (!isWholeClip(clip)) {
+    giveBack(context, clip.hash, 0)
+    return isRevived ? 'listed' : 'nothing'
+  }
+  const isHere = isLookAlikeKey(clip.hash) ? library.isLive(clip.id) : library.hasItemWithHash(clip.hash)
+  if (isOwn && isHere && hasSameFlags(context, clip)) return isRevived ? 'listed' : 'nothing'
+
+  const stored = await storeCloudClip(context, clip)
+  if (!stored) return isRevived ? 'listed' : 'nothing'
+  const { isPinned, isFavorite, copyCount } = stored
+  const isSame = isPinned === clip.isPinned && isFavorite === clip.isFavorite && copyCount === clip.copyCount
+  if (isSame && !hasMoreHere(context, stored)) context.historyUpload.noteReceived(clip.hash)
+  if (clip.type === 'image' && !isOwn)
+    void rememberPicture(stored).catch((error: Error) =>
+      console.warn('[sync] a picture from another device has no key:', error.message),
+    )
+  if (Date.now() - clipShelfRecency(stored) > HANDOFF_APPLY_WINDOW_MS) return 'listed'
+  callbacks().remoteItem(stored)
+  return 'told'
+}

@@ -1,0 +1,103 @@
+import type { ClipboardItem, ItemMetadata } from '../../../packages/shared/clip.ts'
+import { repairedClipUpdatedAt } from '../../../packages/shared/clip-timeline.ts'
+import { type CloudClipboardDocument, withoutLocalMetadata } from '../../../packages/shared/cloud-clip-document.ts'
+import { clipShelfRecency } from '../../../packages/shared/shelf-rules.ts'
+import { getPendingFlags } from '../../core/pending-operations.ts'
+import { isBackfillDone } from '../../core/sync-progress.ts'
+import { isDiskFull } from '../../core/whole-files.ts'
+import { decryptCloudRow } from '../../crypto/cloud-documents.ts'
+import type { SyncContext } from '../sync-context.ts'
+
+const timeOrNull = (value: unknown) => (typeof value === 'number' && value > 0 ? value : null)
+
+/** A clip's metadata as this library keeps it, with where it came from. `opened` is the document with its texts readable. */
+export function cloudRowToLocalMetadata(
+  document: CloudClipboardDocument,
+  opened: CloudClipboardDocument,
+  extras: ItemMetadata = {},
+): ItemMetadata {
+  const { fileTransfers: _ofTheSender, ...metadata } = withoutLocalMetadata(opened.metadata)
+  return {
+    ...metadata,
+    syncedFrom: opened.deviceName,
+    deviceId: document.deviceId,
+    deviceName: opened.deviceName,
+    devicePlatform: metadata.devicePlatform ?? 'unknown',
+    contentEventAt: document.contentEventAt || (timeOrNull(metadata.contentEventAt) ?? document.createdAt),
+    storagePath: document.storagePath,
+    ...extras,
+  }
+}
+
+/**
+ * A document names the device that wrote it last, which may only have pinned the clip: a clip that is here already
+ * keeps its own origin unless this is a newer copy of it. A picture that is here in full needs no way to the cloud's.
+ */
+function forClipThatIsHere(
+  known: Pick<ClipboardItem, 'createdAt' | 'metadata'>,
+  createdAt: number,
+  metadata: ItemMetadata,
+): ItemMetadata {
+  const kept = { ...metadata }
+  if (clipShelfRecency(known) >= clipShelfRecency({ createdAt, metadata }))
+    for (const key of ['syncedFrom', 'deviceId', 'deviceName', 'devicePlatform']) delete kept[key]
+  if (known.metadata.imagePath || !metadata.storagePath) delete kept.storagePath
+  return kept
+}
+
+export interface ReceivedClipOptions {
+  /** The clip's place in the history, where the document's own is not to be judged. */
+  updatedAt?: number
+  metadata?: ItemMetadata
+}
+
+/**
+ * Whether pin and favourite of a document are the account's latest. Those made here are, until they have gone up; a
+ * device that joins the account has yet to bring its own.
+ */
+function areFlagsLatest({ session }: Pick<SyncContext, 'session'>, hash: string): boolean {
+  const userId = session.user?.uid
+  return !!userId && isBackfillDone(userId) && getPendingFlags(userId, hash) === null
+}
+
+/** Puts a clip of the cloud into the library, where it joins one of the same content. */
+export async function storeCloudClip(
+  context: Pick<SyncContext, 'library' | 'held' | 'session'>,
+  document: CloudClipboardDocument,
+  { updatedAt, metadata: extras }: ReceivedClipOptions = {},
+): Promise<ClipboardItem | null> {
+  const { library, held } = context
+  const opened = decryptCloudRow(document, held.key)
+  if (!opened) return null
+  const { id, hash, createdAt } = document
+  const metadata = cloudRowToLocalMetadata(document, opened, extras)
+  const known = library.getMetadataByHash(hash)
+  const hashOfId = library.getHashForId(id)
+  try {
+    return await library.receiveClip({
+      // The id may belong to another content here: then the clip gets one of its own.
+      ...((!hashOfId || hashOfId === hash) && { id }),
+      type: document.type,
+      // For files it names paths, and these would be paths of this computer: the next upload would send what lies there.
+      content: document.type === 'file' ? '' : opened.content,
+      preview: opened.preview,
+      title: opened.title,
+      sourceApp: opened.sourceApp,
+      metadata: known ? forClipThatIsHere(known, createdAt, metadata) : metadata,
+      hash,
+      createdAt,
+      updatedAt:
+        updatedAt ??
+        repairedClipUpdatedAt(document.updatedAt, createdAt, metadata.contentEventAt) ??
+        document.updatedAt,
+      isFavorite: document.isFavorite,
+      isPinned: document.isPinned,
+      flagsHold: known !== null && areFlagsLatest(context, hash),
+      copyCount: document.copyCount,
+    })
+  } catch (error) {
+    if (isDiskFull(error)) throw error
+    console.warn('[sync] skipping malformed cloud clip during pull:', { id, hash }, (error as Error).message)
+    return null
+  }
+}

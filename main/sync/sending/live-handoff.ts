@@ -1,0 +1,196 @@
+import { setTimeout as pause } from 'node:timers/promises'
+import type { ClipboardItem } from '../../../packages/shared/clip.ts'
+import { readClipDocument } from '../../../packages/shared/cloud-clip-document.ts'
+import {
+  createHandoffEventId,
+  type HandoffEvent,
+  isHandoffNewer,
+  shouldPublishHandoff,
+} from '../../../packages/shared/live-handoff.ts'
+import { getDeviceId, getDeviceName } from '../../core/device-identity.ts'
+import { getHandoffWatermark, setHandoffWatermark } from '../../core/sync-progress.ts'
+import { decryptCloudRow } from '../../crypto/cloud-documents.ts'
+import { normalizeE2eeKeyId } from '../../crypto/envelopes.ts'
+import { isRecoveryCodeClip } from '../../../packages/shared/recovery-clip.ts'
+import type { CloudDocument, DocumentSnapshot } from '../../cloud/cloud.ts'
+import { storeCloudClip } from '../receiving/received-clip.ts'
+import { type Listening, type LiveHandoff, runningSync, type SyncContext } from '../sync-context.ts'
+
+/** The one document that always describes the account's newest copy. */
+interface PublishedCopy extends HandoffEvent {
+  clipId: string
+  publishedAt: number
+}
+
+/** A clip can arrive a moment after its event, and a clipboard can be busy. */
+const RETRY_AFTER_MS = [400, 800]
+
+const numberOr = (value: unknown, otherwise: number) => (typeof value === 'number' ? value : otherwise)
+
+function readEvent({ fields }: CloudDocument): PublishedCopy | null {
+  const { eventId, seq, clipId, hash, deviceId } = fields
+  if (typeof eventId !== 'string' || typeof seq !== 'number' || typeof clipId !== 'string' || typeof hash !== 'string')
+    return null
+  return {
+    eventId,
+    seq,
+    clipId,
+    hash,
+    deviceId: typeof deviceId === 'string' ? deviceId : '',
+    capturedAt: numberOr(fields.capturedAt, 0),
+    publishedAt: numberOr(fields.publishedAt, 0),
+  }
+}
+
+async function untilSome<Answer>(step: () => Promise<Answer>): Promise<Answer> {
+  for (const ms of RETRY_AFTER_MS) {
+    const answer = await step()
+    if (answer) return answer
+    await pause(ms)
+  }
+  return step()
+}
+
+const logLatency = (facts: Record<string, unknown>) => console.log('[handoff-latency]', JSON.stringify(facts))
+
+const PHONES = /^(?:ios|android|mobile)$/
+const COMPUTERS = /^(?:darwin|win32|linux)$/
+
+/** A name that speaks of a computer and a platform that is a phone's, or the other way round. */
+function isMisattributed(deviceName: string, platform: unknown): boolean {
+  const name = deviceName.toLowerCase()
+  const saysPhone = /iphone|android|mobile|ipad/.test(name)
+  const saysComputer = /mac|win|linux/.test(name)
+  return (saysComputer && PHONES.test(String(platform))) || (saysPhone && COMPUTERS.test(String(platform)))
+}
+
+export function createLiveHandoff(context: SyncContext): LiveHandoff {
+  const { library, held, encryption, callbacks } = context
+
+  /** The clip that an event names, fetched when it is not here yet. */
+  async function resolveHandoffItem(listening: Listening, event: PublishedCopy): Promise<ClipboardItem | null> {
+    if (!listening.isCurrent()) return null
+    if (library.getHashForId(event.clipId) === event.hash && library.isLive(event.clipId))
+      return library.getItem(event.clipId)
+    const document = await listening.cloud.documents.read(`users/${listening.userId}/clipboard/${event.clipId}`)
+    if (!document || !listening.isCurrent()) return null
+    const clip = readClipDocument(document)
+    if (clip.deletedAt !== null || clip.hash !== event.hash) return null
+    const opened = decryptCloudRow(clip, held.key)
+    if (!opened) return null
+    const { devicePlatform } = opened.metadata
+    if (isMisattributed(opened.deviceName, devicePlatform))
+      console.warn(
+        '[sync] device attribution mismatch:',
+        JSON.stringify({
+          envelopeDeviceName: opened.deviceName,
+          envelopeDeviceId: clip.deviceId,
+          clipDevicePlatform: devicePlatform,
+          clipId: event.clipId,
+        }),
+      )
+    return storeCloudClip(context, clip, {
+      updatedAt: clip.updatedAt,
+      metadata: { handoffEventId: event.eventId, handoffSeq: event.seq },
+    })
+  }
+
+  /** Whether nothing more is to be done about the event. */
+  async function handle(listening: Listening, event: PublishedCopy): Promise<boolean> {
+    const clip = await untilSome(() => resolveHandoffItem(listening, event))
+    return !!clip && listening.isCurrent() && untilSome(() => callbacks().remoteCopy(clip, event))
+  }
+
+  const publishHandoff: LiveHandoff['publishHandoff'] = async (
+    clip,
+    clipId,
+    contentChanged,
+    capturedAt,
+    storagePath = null,
+  ) => {
+    const { cloud, user } = context.session
+    if (!contentChanged || !cloud || !user || !shouldPublishHandoff(capturedAt) || isRecoveryCodeClip(clip.metadata))
+      return
+    // Nothing about a copy leaves an encrypted account's device in the clear.
+    if (!held.key && encryption.accountRequiresEncryption(user.uid)) return
+    const deviceId = getDeviceId()
+    const path = `users/${user.uid}/handoff/active`
+    const fields = {
+      eventId: createHandoffEventId(deviceId, capturedAt),
+      clipId,
+      hash: clip.hash,
+      type: clip.type,
+      deviceId,
+      deviceName: held.key ? '' : getDeviceName(),
+      capturedAt,
+      publishedAt: Date.now(),
+      storagePath,
+      e2eeKeyId: held.key ? normalizeE2eeKeyId(held.keyId) : null,
+    }
+    await cloud.documents.transaction(async (transaction) => {
+      const before = await transaction.read(path)
+      const seq = numberOr(before?.fields.seq, 0) + 1
+      transaction.write({ kind: 'set', path, fields: { ...fields, seq } })
+    })
+    logLatency({ checkpoint: 'cloud-committed', capturedAt, committedAt: Date.now() })
+  }
+
+  return {
+    publishHandoff,
+
+    async publishCopyEvent(clip) {
+      const running = runningSync(context)
+      if (!running) return
+      try {
+        const { documents } = running.cloud
+        const reservation = await documents.read(`users/${running.userId}/clip_hashes/${clip.hash}`)
+        const clipId = reservation?.fields.clipId
+        if (typeof clipId !== 'string' || !clipId) return await context.push.pushItem(clip, { handoff: true })
+        const { storagePath } = clip.metadata
+        await publishHandoff(clip, clipId, true, Date.now(), typeof storagePath === 'string' ? storagePath : null)
+      } catch (error) {
+        console.warn('[handoff] explicit copy publish failed:', (error as Error).message)
+      }
+    },
+
+    startListening(listening) {
+      const { userId, cloud } = listening
+      let isInitial = true
+      let inFlight: string | null = null
+
+      async function next({ document, fromCache }: DocumentSnapshot): Promise<void> {
+        if (!listening.isCurrent()) return
+        const event = document && readEvent(document)
+        if (!event) {
+          if (document || !fromCache) isInitial = false
+          return
+        }
+        const receivedAt = Date.now()
+        // What was there already when listening began is no copy of this moment.
+        if (isInitial || event.deviceId === getDeviceId()) {
+          isInitial = false
+          return setHandoffWatermark(userId, event)
+        }
+        if (event.eventId === inFlight || !isHandoffNewer(event, getHandoffWatermark(userId))) return
+        const { seq, capturedAt, publishedAt } = event
+        logLatency({ checkpoint: 'received', seq, capturedAt, publishedAt, receivedAt })
+        inFlight = event.eventId
+        try {
+          // A newer one may have overtaken it.
+          if ((await handle(listening, event)) && isHandoffNewer(event, getHandoffWatermark(userId)))
+            setHandoffWatermark(userId, event)
+        } catch (error) {
+          console.warn('[handoff] could not resolve remote clip:', (error as Error).message)
+        } finally {
+          if (inFlight === event.eventId) inFlight = null
+        }
+      }
+      return cloud.documents.watchDocument(
+        `users/${userId}/handoff/active`,
+        (snapshot) => void next(snapshot),
+        (error) => console.warn('[handoff] listener failed:', error.message),
+        { includeMetadataChanges: true },
+      )
+    },
+  }
+}
