@@ -5,6 +5,9 @@ const EVERYWHERE = ['packages', 'main', 'platform', 'pages', 'test', 'scripts']
 /** Real windows, browsers and child processes share CI's machine; a fault that is real fails three times in a row. */
 const retry = process.env.CI ? 2 : 0
 
+/** For what hangs, never for what is slow: the machine may have much else to do. */
+const limits = { testTimeout: 300_000, hookTimeout: 300_000, expect: { poll: { timeout: 60_000, interval: 20 } } }
+
 export default defineConfig({
   test: {
     projects: [
@@ -14,7 +17,7 @@ export default defineConfig({
           include: EVERYWHERE.map((folder) => `${folder}/**/*.test.{ts,tsx}`),
           exclude: ['**/*.desktop.test.ts', '**/node_modules/**'],
           environment: 'node',
-          testTimeout: 20_000,
+          ...limits,
           retry,
         },
       },
@@ -26,8 +29,7 @@ export default defineConfig({
           // Real windows on virtual displays: each file has its own, but the machine's cores are shared.
           maxWorkers: 3,
           sequence: { groupOrder: 1 },
-          testTimeout: 60_000,
-          hookTimeout: 60_000,
+          ...limits,
           retry,
         },
       },

@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest'
+import { until } from '../test/until.ts'
 import { startTestDisplay, type TestDisplay } from '../test/virtual-display.ts'
 import { hasWaylandDesktop, startWaylandDisplay } from '../test/wayland-display.ts'
 import type { Desktop } from './desktop.ts'
@@ -66,7 +67,7 @@ async function linuxWorld(): Promise<World> {
     answerBox: async (name, show) => {
       const answer = show()
       await display.run('xdotool', 'search', '--sync', '--onlyvisible', '--name', 'A question')
-      await vi.waitFor(async () => {
+      await until(async () => {
         const title = await display.run('xdotool', 'getactivewindow', 'getwindowname')
         expect(title).toBe('A question')
       })
@@ -74,9 +75,7 @@ async function linuxWorld(): Promise<World> {
       return answer
     },
     waitForShelf: () =>
-      vi.waitFor(async () =>
-        expect(await display.run('xdotool', 'getactivewindow', 'getwindowname')).toBe('Vellumate'),
-      ),
+      until(async () => expect(await display.run('xdotool', 'getactivewindow', 'getwindowname')).toBe('Vellumate')),
     pickSecondEntry: async () => {
       await key('Down')
       await key('Down')
@@ -100,17 +99,15 @@ async function waylandWorld(): Promise<World> {
     press: async () => {},
     answerBox: async (name, show) => {
       const answer = show()
-      await vi.waitFor(async () => expect(await display.frontTitle()).toBe('A question'), { timeout: 5000 })
+      await until(async () => expect(await display.frontTitle()).toBe('A question'))
       await display.press(name === 'Enter' ? 'Return' : 'Escape')
       return answer
     },
-    waitForShelf: () => vi.waitFor(async () => expect(await display.frontTitle()).toBe('')),
+    waitForShelf: () => until(async () => expect(await display.frontTitle()).toBe('')),
     pickSecondEntry: () => display.press('Down', 'Down', 'Return'),
     end: () => leave(desktop, display),
   }
 }
-
-const soon = (check: () => void | Promise<void>) => vi.waitFor(check, { timeout: 10_000, interval: 20 })
 
 const worlds: [name: string, begin: () => Promise<World>][] = [
   ['in memory', memoryWorld],
@@ -137,7 +134,7 @@ describe.each(worlds)('the desktop %s', (_name, begin) => {
     const serials: number[] = []
     const stop = desktop.clipboard.on('changed', (serial) => serials.push(serial))
     await world.copy('gr\u00fc\u00dfe')
-    await soon(() => expect(serials.length).toBeGreaterThan(0))
+    await until(() => expect(serials.length).toBeGreaterThan(0))
     const snapshot = await loadAll()
     expect(snapshot.formats).toContain('text/plain')
     expect(snapshot.text()).toBe('gr\u00fc\u00dfe')
@@ -145,7 +142,7 @@ describe.each(worlds)('the desktop %s', (_name, begin) => {
     expect(snapshot.serial).toBe(desktop.clipboard.serial)
 
     await world.copy('next')
-    await soon(() => expect(desktop.clipboard.serial).toBeGreaterThan(snapshot.serial))
+    await until(() => expect(desktop.clipboard.serial).toBeGreaterThan(snapshot.serial))
     expect(await desktop.clipboard.load(snapshot, ['text/plain'])).toBe(false)
     stop()
   })
@@ -180,11 +177,11 @@ describe.each(worlds)('the desktop %s', (_name, begin) => {
     for (const event of ['page-loaded', 'ready-to-show', 'closed'] as const) window.on(event, () => told.push(event))
     void window.loadUrl('data:text/html,<p>hello</p>')
     expect(window.isLoading).toBe(true)
-    await soon(() => expect(told.toSorted()).toEqual(['page-loaded', 'ready-to-show']))
+    await until(() => expect(told.toSorted()).toEqual(['page-loaded', 'ready-to-show']))
     expect([window.isLoading, await window.isVisible()]).toEqual([false, false])
 
     await window.show()
-    await soon(async () => expect(await window.isVisible()).toBe(true))
+    await until(async () => expect(await window.isVisible()).toBe(true))
     const outside = { ...bounds, y: 900 }
     for (let y = 600; y <= 900; y += 100) void window.setBounds({ ...bounds, y })
     await window.setBounds(outside)
@@ -209,7 +206,7 @@ describe.each(worlds)('the desktop %s', (_name, begin) => {
     if (!world.lendsKeys) return
     expect(await desktop.shortcuts.isRegistered([shortcut, 'Alt+F4'])).toEqual([true, false])
     await world.press(shortcut)
-    await soon(() => expect(pressed).toEqual([shortcut]))
+    await until(() => expect(pressed).toEqual([shortcut]))
     await desktop.shortcuts.unregister([shortcut])
     expect(await desktop.shortcuts.isRegistered([shortcut])).toEqual([false])
     await world.press(shortcut)
@@ -244,7 +241,7 @@ describe.each(worlds)('the desktop %s', (_name, begin) => {
     ]
     await desktop.menus.popup(menu, window)
     await world.pickSecondEntry()
-    await soon(() => expect(picked).toEqual(['second']))
+    await until(() => expect(picked).toEqual(['second']))
     await window.destroy()
   })
 

@@ -1,6 +1,7 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterAll, beforeAll, expect, it, vi } from 'vitest'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import { until } from './until.ts'
 import { appFolders } from '../platform/folders.ts'
 import { startCloud, type StandInCloud } from './cloud/start-cloud.ts'
 import { freePort } from './free-port.ts'
@@ -14,7 +15,6 @@ let cloud: StandInCloud
 let display: TestDisplay
 let program: RunningProgram
 
-const soon = (check: () => void | Promise<void>, timeout = 20_000) => vi.waitFor(check, { timeout, interval: 50 })
 const keys = (...names: string[]) => display.run('xdotool', 'key', ...names)
 const type = (text: string) => display.run('xdotool', 'type', text)
 const front = () => display.run('xdotool', 'getactivewindow', 'getwindowname')
@@ -36,12 +36,12 @@ afterAll(async () => {
 
 it('creates an account in the settings, with the keyboard', async () => {
   await keys('ctrl+shift+v')
-  await soon(async () => expect(await front()).toBe('Vellumate'))
-  await soon(async () => {
+  await until(async () => expect(await front()).toBe('Vellumate'))
+  await until(async () => {
     await keys('ctrl+comma')
-    await soon(async () => expect(await front()).toBe('Vellumate Settings'), 2000)
+    await until(async () => expect(await front()).toBe('Vellumate Settings'), 2000)
   })
-  await soon(async () => expect(await display.shows(ACCENT)).toBe(true))
+  await until(async () => expect(await display.shows(ACCENT)).toBe(true))
   await keys('Tab', 'Tab', 'Tab', 'Return')
   await type('ada@example.com')
   await keys('Tab')
@@ -49,8 +49,10 @@ it('creates an account in the settings, with the keyboard', async () => {
   // Past the form: "New here? Create an account", which turns the button behind it.
   await keys('Tab', 'space', 'Tab', 'Return')
 
-  await soon(() => expect(cloud.accounts.find('ada@example.com')).toBeTruthy())
+  await until(() => expect(cloud.accounts.find('ada@example.com')).toBeTruthy())
   const { uid } = cloud.accounts.find('ada@example.com')!
-  await soon(() => expect(cloud.fields(`users/${uid}`)).toMatchObject({ email: 'ada@example.com', displayName: 'ada' }))
+  await until(() =>
+    expect(cloud.fields(`users/${uid}`)).toMatchObject({ email: 'ada@example.com', displayName: 'ada' }),
+  )
   expect(program.log).not.toContain('correct horse')
 })

@@ -1,6 +1,7 @@
 import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterAll, beforeAll, expect, it, vi } from 'vitest'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import { until } from './until.ts'
 import { freePort } from './free-port.ts'
 import { RunningProgram } from './running-program.ts'
 import { startTestDisplay, type TestDisplay } from './virtual-display.ts'
@@ -20,19 +21,20 @@ async function size(): Promise<string | undefined> {
 }
 /** Acts once a second until it has had its effect: a page may not have come so far as to hear the first time. */
 const actUntil = (act: () => Promise<unknown>, check: () => unknown) =>
-  vi.waitFor(
+  until(
     async () => {
       if (await check()) return
       await act()
       throw new Error('It has not happened yet')
     },
-    { timeout: 30_000, interval: 1000 },
+    60_000,
+    1000,
   )
 const press = (key: string) => () => display.run('xdotool', 'key', key)
 
 async function startAsNewUser() {
   program = await RunningProgram.start()
-  await vi.waitFor(async () => expect(await size()).toBe(WIZARD), { timeout: 20_000 })
+  await until(async () => expect(await size()).toBe(WIZARD))
 }
 
 beforeAll(async () => {
@@ -48,7 +50,7 @@ afterAll(async () => {
 it('lets a new user copy something, see it land and paste it, also when they quit on the way', async () => {
   await startAsNewUser()
   // "Open at login" is on from the first start.
-  await vi.waitFor(() => expect(readdirSync(join(display.home, '.config/autostart'))).toHaveLength(1))
+  await until(() => expect(readdirSync(join(display.home, '.config/autostart'))).toHaveLength(1))
   await actUntil(press('Return'), () => program.log.includes('[clipboard] stored'))
   expect(await program.quit()).toBe(0)
 

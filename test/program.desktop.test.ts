@@ -1,6 +1,7 @@
 import { copyFileSync, existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, expect, it, vi } from 'vitest'
+import { until } from './until.ts'
 import { ClipboardDatabase } from '../main/library/clipboard-database.ts'
 import { appFolders } from '../platform/folders.ts'
 import { startVirtualDisplay } from '../scripts/virtual-display.mjs'
@@ -17,26 +18,25 @@ let program: RunningProgram
 let field: { text(): string }
 const ids: Record<string, string> = {}
 
-const soon = (check: () => void | Promise<void>, timeout = 15_000) => vi.waitFor(check, { timeout, interval: 20 })
 const keys = (...names: string[]) => display.run('xdotool', 'key', ...names)
 const type = (text: string) => display.run('xdotool', 'type', text)
 const expectFront = (name: string, within?: number) =>
-  soon(async () => expect(await display.run('xdotool', 'getactivewindow', 'getwindowname')).toBe(name), within)
+  until(async () => expect(await display.run('xdotool', 'getactivewindow', 'getwindowname')).toBe(name), within)
 const dataFile = (...names: string[]) => join(appFolders().data, ...names)
 
 /** Leaves the shelf. Its page may not have come so far as to hear the first key. */
 const dismiss = () =>
-  soon(async () => {
+  until(async () => {
     await keys('Escape')
     await expectFront('Another program', 1000)
   })
 
 /** What stands in the other program's field before long; leaves it empty. */
 async function expectPasted(text: string): Promise<void> {
-  await soon(() => expect(field.text()).toBe(text))
+  await until(() => expect(field.text()).toBe(text))
   await expectFront('Another program')
   await keys('ctrl+a', 'BackSpace')
-  await soon(() => expect(field.text()).toBe(''))
+  await until(() => expect(field.text()).toBe(''))
 }
 
 /** Types a text into the other program and copies it there. */
@@ -44,9 +44,9 @@ async function copy(text: string): Promise<void> {
   const stored = () => [...program.log.matchAll(/stored (\S+) .* from gjs/g)].map(([, id]) => id!)
   const before = stored().length
   await type(text)
-  await soon(() => expect(field.text()).toBe(text))
+  await until(() => expect(field.text()).toBe(text))
   await keys('ctrl+a', 'ctrl+c')
-  await soon(() => expect(stored()).toHaveLength(before + 1))
+  await until(() => expect(stored()).toHaveLength(before + 1))
   ids[text] = stored().at(-1)!
   await expectPasted(text)
 }
@@ -91,7 +91,7 @@ it('finds what was copied and pastes it where the user works', async () => {
   for (const text of ['a bicycle', 'two loaves of bread', COLOUR]) await copy(text)
   await keys('ctrl+shift+v')
   await expectFront('Vellumate')
-  await soon(async () => expect(await display.shows(COLOUR)).toBe(true))
+  await until(async () => expect(await display.shows(COLOUR)).toBe(true))
   await type('loaves')
   await keys('Return')
   await expectPasted('two loaves of bread')
@@ -99,7 +99,7 @@ it('finds what was copied and pastes it where the user works', async () => {
 
 it('pastes clips by their numbers, each in its turn, once the keys are let go of', async () => {
   await display.run('xdotool', 'keydown', 'ctrl', 'keydown', 'shift', 'key', '3', 'key', '1', 'key', '2')
-  await soon(() => expect(readFileSync(dataFile('logs/overlay.log'), 'utf8')).toContain('quick-paste slot 2'))
+  await until(() => expect(readFileSync(dataFile('logs/overlay.log'), 'utf8')).toContain('quick-paste slot 2'))
   await display.run('xdotool', 'keyup', 'shift', 'keyup', 'ctrl')
   await expectPasted(`a bicycletwo loaves of bread${COLOUR}`)
 })
@@ -135,7 +135,7 @@ it('expands snippets and hears its shortcut, also after its helper was killed', 
   await type('Thanks! ;bye ')
   await expectPasted('Thanks! Kind regards, Ann ')
   process.kill(Number(await helperPid()), 'SIGKILL')
-  await soon(async () => {
+  await until(async () => {
     await keys('ctrl+shift+v')
     await expectFront('Vellumate', 1000)
   })

@@ -1,6 +1,7 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterAll, beforeAll, expect, it, vi } from 'vitest'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import { until } from './until.ts'
 import { appFolders } from '../platform/folders.ts'
 import { startCloud, type StandInCloud } from './cloud/start-cloud.ts'
 import { freePort } from './free-port.ts'
@@ -14,8 +15,6 @@ const PASSWORD = 'correct horse'
 
 let cloud: StandInCloud
 const devices: Device[] = []
-
-const soon = (check: () => void | Promise<void>, timeout = 20_000) => vi.waitFor(check, { timeout, interval: 50 })
 
 /** A desktop of its own with the program on it. The environment names one display at a time: each step sets its own. */
 class Device {
@@ -47,12 +46,12 @@ class Device {
   /** Opens the settings from the shelf, and there the form that signs in. */
   async openSignIn(): Promise<void> {
     await this.keys('ctrl+shift+v')
-    await soon(async () => expect(await this.front()).toBe('Vellumate'))
-    await soon(async () => {
+    await until(async () => expect(await this.front()).toBe('Vellumate'))
+    await until(async () => {
       await this.keys('ctrl+comma')
-      await soon(async () => expect(await this.front()).toBe('Vellumate Settings'), 2000)
+      await until(async () => expect(await this.front()).toBe('Vellumate Settings'), 2000)
     })
-    await soon(async () => expect(await this.display.shows(ACCENT)).toBe(true))
+    await until(async () => expect(await this.display.shows(ACCENT)).toBe(true))
     await this.keys('Tab', 'Tab', 'Tab', 'Return')
     await this.type(EMAIL)
     await this.keys('Tab')
@@ -62,7 +61,7 @@ class Device {
   async openAnotherProgram(): Promise<void> {
     Object.assign(process.env, this.env)
     this.field = await this.display.openTextField()
-    await soon(async () => expect(await this.front()).toBe('Another program'))
+    await until(async () => expect(await this.front()).toBe('Another program'))
   }
 }
 
@@ -70,7 +69,7 @@ beforeAll(async () => {
   cloud = await startCloud()
   devices.push(await Device.start())
   devices.push(await Device.start())
-}, 60_000)
+})
 afterAll(async () => {
   for (const { program } of devices) await program.quit()
   for (const { display } of devices.toReversed()) await display.stop()
@@ -82,21 +81,21 @@ it('pastes on one computer what was copied on the other', async () => {
   await a.openSignIn()
   // Past the form: "New here? Create an account", which turns the button behind it.
   await a.keys('Tab', 'space', 'Tab', 'Return')
-  await soon(() => expect(cloud.accounts.find(EMAIL)).toBeTruthy())
+  await until(() => expect(cloud.accounts.find(EMAIL)).toBeTruthy())
   const { uid } = cloud.accounts.find(EMAIL)!
-  await soon(() => expect(cloud.fields(`users/${uid}/e2e/keywrap`)).toBeTruthy())
+  await until(() => expect(cloud.fields(`users/${uid}/e2e/keywrap`)).toBeTruthy())
   await b.openSignIn()
   await b.keys('Return')
-  await soon(() => expect(cloud.documents.all().filter(({ name }) => name.includes('/devices/'))).toHaveLength(2))
+  await until(() => expect(cloud.documents.all().filter(({ name }) => name.includes('/devices/'))).toHaveLength(2))
 
   await a.openAnotherProgram()
   await b.openAnotherProgram()
   await a.type('copied here')
-  await soon(() => expect(a.field.text()).toBe('copied here'))
+  await until(() => expect(a.field.text()).toBe('copied here'))
   await a.keys('ctrl+a', 'ctrl+c')
-  await soon(async () => {
+  await until(async () => {
     await b.keys('ctrl+a', 'ctrl+v')
-    await soon(() => expect(b.field.text()).toBe('copied here'), 500)
+    await until(() => expect(b.field.text()).toBe('copied here'))
   })
   expect(JSON.stringify(cloud.documents.all())).not.toContain('copied here')
-}, 120_000)
+})

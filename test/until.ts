@@ -1,4 +1,11 @@
 import { vi } from 'vitest'
 
-/** Waits for what several devices and their cloud do; other work of the machine can make a step slow. */
-export const until = <Answer>(check: () => Answer) => vi.waitFor(check, { timeout: 15_000, interval: 10 })
+/** For what hangs, never for what is slow: the machine may have much else to do. */
+const LIMIT_MS = 60_000
+
+/**
+ * Waits until a check passes: the one way in which tests wait. Only a check that also acts, such as pressing a key until
+ * it had its effect, names a shorter limit or a longer pause.
+ */
+export const until = <Answer>(check: () => Answer | Promise<Answer>, timeout = LIMIT_MS, interval = 10) =>
+  vi.waitFor(check, { timeout, interval })

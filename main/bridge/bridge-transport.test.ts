@@ -1,6 +1,7 @@
 import { once } from 'node:events'
 import { connect } from 'node:net'
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
+import { until } from '../../test/until.ts'
 import { WebSocket } from 'ws'
 import type { BridgeLaunch } from '../../packages/shared/bridge-messages.ts'
 import { BridgeConnection } from '../../pages/bridge/bridge-connection.ts'
@@ -112,7 +113,7 @@ it('brings events to one page or all, each listener on its own', async () => {
   bridge.send(undefined, 'overlay:visibility', true)
   bridge.sendAll('overlay:visibility', false)
   bridge.sendAll('sync:skipped', 'storage full' as never)
-  await vi.waitFor(() => expect(heard).toHaveLength(4))
+  await until(() => expect(heard).toHaveLength(4))
   expect(heard.filter((one) => Array.isArray(one) && one[0] === 'overlay')).toEqual([
     ['overlay', true],
     ['overlay', false],

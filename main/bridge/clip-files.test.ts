@@ -1,6 +1,7 @@
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { until } from '../../test/until.ts'
 import { PIXEL, textClip } from '../../test/library-fixture.ts'
 import { startCore, type TestCore } from '../../test/handler-fixture.ts'
 
@@ -105,7 +106,7 @@ it('drags the files that are here, each once', async () => {
   const path = write('a.txt')
   const picture = core.library.upsertItem({ type: 'image', content: PIXEL, title: 'Image', preview: '[Image]' }).id
   await core.ask('clipboard:dragStart', [fileClip(path, '/gone.txt'), 'unknown', picture, fileClip(path)])
-  await vi.waitFor(() => expect(core.desktop.calls.of('drag.startFileDrag')).toHaveLength(1))
+  await until(() => expect(core.desktop.calls.of('drag.startFileDrag')).toHaveLength(1))
   const [window, paths, icon] = core.desktop.calls.of('drag.startFileDrag')[0]!
   expect(window).toBe(core.page)
   expect(paths).toEqual([path, expect.stringMatching(/\.png$/)])

@@ -1,6 +1,7 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterAll, beforeAll, expect, it, vi } from 'vitest'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import { until } from '../../test/until.ts'
 import type { Desktop } from '../../platform/desktop.ts'
 import { createLinuxDesktop } from '../../platform/linux/linux-desktop.ts'
 import type { DesktopWindow } from '../../platform/windows.ts'
@@ -23,7 +24,6 @@ let desktop: Desktop
 let bridge: Bridge
 let overlay: DesktopWindow
 const shelf = { x: 144, y: 522, width: 1152, height: 378 }
-const soon = (check: () => void | Promise<void>) => vi.waitFor(check, { timeout: 15_000, interval: 20 })
 
 async function openOverlay(): Promise<void> {
   overlay = desktop.windows.create('overlay', { bounds: shelf })
@@ -56,7 +56,7 @@ afterAll(async () => {
 
 it('goes from the shortcut over the shelf to a paste in the program that was in front', async () => {
   const other = await display.openTextField()
-  await soon(async () => expect(await activeWindow()).toBe('Another program'))
+  await until(async () => expect(await activeWindow()).toBe('Another program'))
 
   desktop.shortcuts.on('pressed', () => {
     void overlay.setBounds({ ...shelf, y: desktop.screen.lastLook.primary.bounds.height })
@@ -78,12 +78,12 @@ it('goes from the shortcut over the shelf to a paste in the program that was in 
   expect(await desktop.shortcuts.register('CommandOrControl+Shift+V')).toBe(true)
 
   await display.run('xdotool', 'key', 'ctrl+shift+v')
-  await soon(async () => expect(await line()).toBe('Copied yesterday'))
-  await soon(async () => expect(await activeWindow()).toBe('Vellumate'))
+  await until(async () => expect(await line()).toBe('Copied yesterday'))
+  await until(async () => expect(await activeWindow()).toBe('Vellumate'))
   expect(await display.run('xdotool', 'getactivewindow', 'getwindowgeometry')).toContain('Position: 144,522')
 
   await display.run('xdotool', 'key', 'Return')
-  await soon(() => expect(other.text()).toBe('Copied yesterday'))
+  await until(() => expect(other.text()).toBe('Copied yesterday'))
   expect(await activeWindow()).toBe('Another program')
   expect(await overlay.isVisible()).toBe(false)
 })
@@ -118,7 +118,7 @@ it('stands again after its helper was killed', async () => {
   expect(old.isDestroyed).toBe(true)
 
   // The shortcut is held again without anybody asking for it.
-  await soon(async () => {
+  await until(async () => {
     await display.run('xdotool', 'key', 'ctrl+shift+v')
     expect(await line()).toBe('Copied yesterday')
   })

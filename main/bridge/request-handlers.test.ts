@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { until } from '../../test/until.ts'
 import { BRIDGE_MEMBERS } from '../../packages/shared/bridge-members.ts'
 import { addCrashBreadcrumb, recordError } from '../core/crash-reporting.ts'
 import { getSettings, updateSettings } from '../core/settings-store.ts'
@@ -116,7 +117,7 @@ it('writes a snippet in place of its trigger, whatever its case', async () => {
   expect(core.overlay.hideOverlay).not.toHaveBeenCalled()
   await core.ask('snippets:expand', 'hi', true)
   expect(core.overlay.hideOverlay).toHaveBeenCalledOnce()
-  await vi.waitFor(() => expect(core.pasteAutomation.simulatePaste).toHaveBeenCalledOnce())
+  await until(() => expect(core.pasteAutomation.simulatePaste).toHaveBeenCalledOnce())
   expect(await core.ask('snippets:expand', '', true)).toMatchObject({ ok: false })
 })
 

@@ -5,7 +5,8 @@ import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import sharp from 'sharp'
-import { afterAll, beforeAll, expect, it, vi } from 'vitest'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import { until } from '../../test/until.ts'
 import type { ClipboardItem, ItemMetadata } from '../../packages/shared/clip.ts'
 import type { Desktop } from '../../platform/desktop.ts'
 import { createLinuxDesktop } from '../../platform/linux/linux-desktop.ts'
@@ -136,7 +137,7 @@ it('misses none of twenty copies within a second', async () => {
     await program.copy({ UTF8_STRING: text })
     await new Promise((resolve) => setTimeout(resolve, 45))
   }
-  await vi.waitFor(() => expect(all()[0]?.content).toBe(texts.at(-1)))
+  await until(() => expect(all()[0]?.content).toBe(texts.at(-1)))
   expect(
     all()
       .slice(0, 20)
@@ -148,12 +149,12 @@ it.each(Object.entries(copies))('%s is stored once and given back as it was', as
   const flavours = typeof offered === 'function' ? await offered() : offered
   const before = all().length
   await program.copy(flavours)
-  await vi.waitFor(() => expect(all()).toHaveLength(before + 1), 5000)
-  await vi.waitFor(() => expect(all()[0]).toMatchObject({ ...stored, sourceApp: 'gjs' }))
+  await until(() => expect(all()).toHaveLength(before + 1))
+  await until(() => expect(all()[0]).toMatchObject({ ...stored, sourceApp: 'gjs' }))
   const clip = database.getItem(all()[0]!.id)!
 
   await program.copy({ UTF8_STRING: `between ${before}` })
-  await vi.waitFor(() => expect(all()[0]?.content).toBe(`between ${before}`))
+  await until(() => expect(all()[0]?.content).toBe(`between ${before}`))
   const count = all().length
   expect(await writeToClipboard(clipboard, clip)).toBe(true)
   for (const target of back ?? Object.keys(flavours))
@@ -172,13 +173,14 @@ it('knows the page of what is copied in a real browser', async () => {
   const asRoot = process.getuid?.() === 0 ? ['--no-sandbox'] : []
   const browser = display.open('chromium', ...flags, ...asRoot, `--user-data-dir=${display.home}/browser`, address)
   try {
-    await vi.waitFor(
+    await until(
       async () => {
         expect(await display.run('xdotool', 'getactivewindow', 'getwindowname')).toContain('News')
         await display.run('xdotool', 'key', '--delay', '50', 'ctrl+a', 'ctrl+c')
         expect(all()[0]).toMatchObject({ content: 'Some bold words', metadata: { sourceUrl: address } })
       },
-      { timeout: 30_000, interval: 300 },
+      60_000,
+      300,
     )
   } finally {
     const ended = once(browser, 'exit')
@@ -190,5 +192,5 @@ it('knows the page of what is copied in a real browser', async () => {
 
 it('marks what a password manager copies', async () => {
   await program.copy({ UTF8_STRING: 'correct horse', 'x-kde-passwordManagerHint': 'secret' })
-  await vi.waitFor(() => expect(all()[0]).toMatchObject({ content: 'correct horse', metadata: { sensitive: true } }))
+  await until(() => expect(all()[0]).toMatchObject({ content: 'correct horse', metadata: { sensitive: true } }))
 })

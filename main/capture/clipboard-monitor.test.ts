@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import sharp from 'sharp'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { until } from '../../test/until.ts'
 import type { ClipboardItem } from '../../packages/shared/clip.ts'
 import { createMemoryDesktop, type MemoryDesktop } from '../../platform/memory/memory-desktop.ts'
 import { ClipboardDatabase } from '../library/clipboard-database.ts'
@@ -76,7 +77,7 @@ describe('a running monitor', () => {
   it('stores each copy once, with what it is and where it came from', async () => {
     monitor.start()
     desktop.clipboard.copy({ text: 'Mail ann@a.example', html: '<b>Mail</b> ann@a.example' })
-    await vi.waitFor(() => expect(captured).toHaveLength(2))
+    await until(() => expect(captured).toHaveLength(2))
     const [first, enriched] = captured
     expect(first).toMatchObject({ type: 'text', sourceApp: null })
     expect(enriched).toMatchObject({ id: first!.id, sourceApp: 'Editor' })
@@ -108,7 +109,7 @@ describe('a running monitor', () => {
     desktop.clipboard.countsChanges = false
     monitor.start()
     desktop.clipboard.copy({ text: 'a' })
-    await vi.waitFor(() => expect(stored()).toEqual(['a']))
+    await until(() => expect(stored()).toEqual(['a']))
     monitor.stop()
     desktop.clipboard.copy({ text: 'b' })
     await new Promise((resolve) => setTimeout(resolve, 150))
@@ -118,7 +119,7 @@ describe('a running monitor', () => {
   it('asks next to nothing of an unchanged clipboard', async () => {
     monitor.start()
     desktop.clipboard.copy({ text: 'a' })
-    await vi.waitFor(() => expect(stored()).toEqual(['a']))
+    await until(() => expect(stored()).toEqual(['a']))
     const asked = desktop.calls.made.length
     await new Promise((resolve) => setTimeout(resolve, 350))
     expect(desktop.calls.made).toHaveLength(asked)
@@ -237,7 +238,7 @@ describe('what is a new copy', () => {
     for (const between of ['x', 'y', 'z']) {
       desktop.clipboard.copy({ html })
       await monitor.captureNow()
-      await vi.waitFor(() => expect(database.getAllItems()[0]?.metadata.width).toBe(200))
+      await until(() => expect(database.getAllItems()[0]?.metadata.width).toBe(200))
       await copy(between)
     }
     expect(database.countActiveItems()).toBe(4)
@@ -251,7 +252,7 @@ describe('what is a new copy', () => {
     monitor.start()
     for (const [at, image] of pictures.entries()) {
       desktop.clipboard.copy({ image })
-      await vi.waitFor(() => expect(database.countActiveItems()).toBe(at + 1), 5000)
+      await until(() => expect(database.countActiveItems()).toBe(at + 1))
     }
   })
 })
@@ -385,14 +386,14 @@ describe('trouble', () => {
     const failing = vi.spyOn(database, 'prepareCopy').mockImplementationOnce(fullDisk)
     monitor.start()
     desktop.clipboard.copy({ text: 'a' })
-    await vi.waitFor(() => expect(stored()).toEqual(['a']))
+    await until(() => expect(stored()).toEqual(['a']))
     expect(failing).toHaveBeenCalledTimes(2)
 
     desktop.calls.refuse('clipboard.load')
     desktop.clipboard.copy({ text: 'b' })
     await new Promise((resolve) => setTimeout(resolve, 30))
     desktop.calls.allow('clipboard.load')
-    await vi.waitFor(() => expect(stored()).toEqual(['b', 'a']))
+    await until(() => expect(stored()).toEqual(['b', 'a']))
   })
 
   it('keeps what is copied while the disk is full, and says so once', async () => {
@@ -411,7 +412,7 @@ describe('trouble', () => {
     expect(stored()).toEqual([])
     prepare.mockRestore()
     await vi.advanceTimersByTimeAsync(10_000)
-    await vi.waitFor(() => expect(stored()).toEqual(['b', 'a']))
+    await until(() => expect(stored()).toEqual(['b', 'a']))
     expect(onDiskFull).toHaveBeenCalledOnce()
     vi.useRealTimers()
   })
@@ -433,7 +434,7 @@ describe('trouble', () => {
     release()
     await polled
     monitor.start()
-    await vi.waitFor(() => expect(stored()).toEqual(['b']))
+    await until(() => expect(stored()).toEqual(['b']))
   })
 
   it('never reaches a closed library', async () => {

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import sharp from 'sharp'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { until } from '../../test/until.ts'
 import { createMemoryDesktop } from '../../platform/memory/memory-desktop.ts'
 import type { Tools } from '../core/processes.ts'
 import { ClipboardDatabase } from '../library/clipboard-database.ts'
@@ -52,11 +53,11 @@ it('puts new screenshots on the clipboard once they are whole', async () => {
   writeFileSync(join(desktop(), 'Capture d\u2019e\u0301cran 1.png'), png)
   const slow = join(screenshots(), 'slow.png')
   writeFileSync(slow, png.subarray(0, -20))
-  await vi.waitFor(() => expect(taken).toHaveLength(1))
+  await until(() => expect(taken).toHaveLength(1))
   await pause(250)
   expect(taken).toEqual([join(desktop(), 'Capture d\u2019e\u0301cran 1.png')])
   writeFileSync(slow, png)
-  await vi.waitFor(() => expect(taken).toContain(slow))
+  await until(() => expect(taken).toContain(slow))
   expect(clipboard.now.bytes('image/png').equals(png)).toBe(true)
 
   watcher.setEnabled(false)
@@ -64,7 +65,7 @@ it('puts new screenshots on the clipboard once they are whole', async () => {
   await pause(100)
   watcher.setEnabled(true)
   writeFileSync(join(screenshots(), 'last.png'), png)
-  await vi.waitFor(() => expect(taken).toContain(join(screenshots(), 'last.png')))
+  await until(() => expect(taken).toContain(join(screenshots(), 'last.png')))
   expect(calls.of('clipboard.write')).toHaveLength(3)
   watcher.stop()
 })
@@ -85,7 +86,7 @@ it('finds the first screenshot in a folder that is made for it', async () => {
       .png()
       .toBuffer(),
   )
-  await vi.waitFor(() => expect(taken).toEqual([first]), { timeout: 3000 })
+  await until(() => expect(taken).toEqual([first]))
   watcher.stop()
 })
 
@@ -143,7 +144,7 @@ it('hands on recordings that have stopped growing', async () => {
     await pause(250)
   }
   expect(finished).toEqual([])
-  await vi.waitFor(() => expect(finished).toEqual([growing]), 3000)
+  await until(() => expect(finished).toEqual([growing]))
   watcher.stop()
 })
 

@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest'
+import { until } from '../../test/until.ts'
 import { officialEmulator, startOfficialEmulator } from '../../test/cloud/official-emulator.ts'
 import { startCloud, type StandInCloud } from '../../test/cloud/start-cloud.ts'
 import {
@@ -28,7 +29,7 @@ describe.each(services)('documents of %s', (_, start) => {
     standIn = await startCloud({ documentPort: emulator?.port })
     cloud = await standIn.client('ada@example.com')
     home = `users/${cloud.identity.user!.uid}`
-  }, 60_000)
+  })
   afterAll(async () => {
     await standIn.close()
     emulator?.stop()
@@ -106,12 +107,12 @@ describe.each(services)('documents of %s', (_, start) => {
       (snapshot) => seen.push(snapshot),
       failed,
     )
-    await vi.waitFor(() => expect(seen).toHaveLength(1))
+    await until(() => expect(seen).toHaveLength(1))
     expect(seen[0]).toEqual({ documents: [], changes: [], fromCache: false, hasPendingWrites: false })
     await other.documents.merge(`${collection}/x`, { title: 'from there', syncedAt: SERVER_TIME })
-    await vi.waitFor(() => expect(seen.at(-1)!.changes).toMatchObject([{ kind: 'added', document: { id: 'x' } }]))
+    await until(() => expect(seen.at(-1)!.changes).toMatchObject([{ kind: 'added', document: { id: 'x' } }]))
     await other.documents.delete(`${collection}/x`)
-    await vi.waitFor(() => expect(seen.at(-1)!.changes).toMatchObject([{ kind: 'removed' }]))
+    await until(() => expect(seen.at(-1)!.changes).toMatchObject([{ kind: 'removed' }]))
     stop()
     expect(failed).not.toHaveBeenCalled()
   })

@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest'
+import { until } from '../../test/until.ts'
 import { PASSWORD, startCloud, type StandInCloud } from '../../test/cloud/start-cloud.ts'
 import type { Cloud } from './cloud.ts'
 
@@ -20,7 +21,7 @@ it('refuses what belongs to another account', async () => {
   await expect(documents.merge('users/someone-else', { a: 1 })).rejects.toMatchObject(refused)
   const failed = vi.fn()
   documents.watchDocument('users/someone-else', () => {}, failed)
-  await vi.waitFor(() => expect(failed.mock.lastCall).toMatchObject([refused]))
+  await until(() => expect(failed.mock.lastCall).toMatchObject([refused]))
 })
 
 it('says in words for people that there is no connection', async () => {
@@ -28,7 +29,7 @@ it('says in words for people that there is no connection', async () => {
   const device = await standIn.client('ada@example.com', { wire })
   wire.refuse()
   // The client library notices after its first try.
-  await vi.waitFor(() => expect(device.documents.read(home)).rejects.toThrow("You're offline."), 15_000)
+  await until(() => expect(device.documents.read(home)).rejects.toThrow("You're offline."))
 })
 
 describe('a connection that died in sleep', () => {
@@ -40,7 +41,7 @@ describe('a connection that died in sleep', () => {
     const seen: unknown[] = []
     const failed = vi.fn()
     device.documents.watchDocument(path, ({ document }) => seen.push(document?.fields.a), failed)
-    await vi.waitFor(() => expect(seen).toEqual([1]))
+    await until(() => expect(seen).toEqual([1]))
     wire.silence()
     const lost = device.documents.merge(path, { a: 2 })
     const unanswered = device.documents.read(path)
@@ -51,7 +52,7 @@ describe('a connection that died in sleep', () => {
     ])
     expect(await device.documents.read(path)).toMatchObject({ fields: { a: 1 } })
     await cloud.documents.merge(path, { a: 3 })
-    await vi.waitFor(() => expect(seen.at(-1)).toBe(3))
+    await until(() => expect(seen.at(-1)).toBe(3))
     expect(failed).not.toHaveBeenCalled()
   })
 
@@ -80,7 +81,7 @@ describe('identity', () => {
     const device = await standIn.client('first@example.com')
     const tokens: string[] = []
     ;(await standIn.client('second@example.com')).identity.onRefreshToken((token) => tokens.push(token))
-    await vi.waitFor(() => expect(tokens).toHaveLength(1))
+    await until(() => expect(tokens).toHaveLength(1))
     const { uid } = standIn.accounts.find('second@example.com')!
     const users: (string | undefined)[] = []
     device.identity.onUser((user) => users.push(user?.email))

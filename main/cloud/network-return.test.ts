@@ -1,6 +1,7 @@
 import { createServer } from 'node:net'
 import { setTimeout as wait } from 'node:timers/promises'
 import { expect, it, vi } from 'vitest'
+import { until } from '../../test/until.ts'
 import { freePort } from '../../test/free-port.ts'
 import { watchNetworkReturn } from './network-return.ts'
 
@@ -12,7 +13,7 @@ it('reconnects when someone answers again, and only while there is no connection
   await wait(1700)
   expect(reconnect).not.toHaveBeenCalled()
   const server = createServer().listen(port, '127.0.0.1')
-  await vi.waitFor(() => expect(reconnect).toHaveBeenCalledOnce(), 10_000)
+  await until(() => expect(reconnect).toHaveBeenCalledOnce())
   await wait(1700)
   expect(reconnect).toHaveBeenCalledOnce()
   server.close()

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { until } from '../../test/until.ts'
 import { emptyDataFolder } from '../../test/data-folder.ts'
 
 emptyDataFolder()
@@ -100,7 +101,7 @@ test('launches tell of updates, of days on which people return, and of capture o
   for (const hours of [0, 1, 21, 22, 7 * 24]) launch(hours)
   new PersistedStore('analytics', {}).update({ lastRunVersion: '3.0.0' })
   launch(7 * 24)
-  await vi.waitFor(() =>
+  await until(() =>
     expect(bodiesTo('trackEvent').map(({ type }) => type)).toEqual([
       'capture_health',
       'day_1_return',

@@ -3,6 +3,7 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { afterEach, expect, test, vi } from 'vitest'
+import { until } from '../../test/until.ts'
 import { programFolder } from '../../platform/folders.ts'
 import { emptyDataFolder } from '../../test/data-folder.ts'
 import type { CrashReport, SessionMarker } from './crash-reporting.ts'
@@ -52,7 +53,7 @@ test('errors are logged, and reported at most once a minute while the user allow
   addCrashBreadcrumb('app', '')
   recordError('database_open', Object.assign(new TypeError('no /home/ann/x'), { code: 'SQLITE_BUSY' }), { fatal: true })
   recordError('second', 'plain words')
-  await vi.waitFor(() => expect(reports).toHaveLength(1))
+  await until(() => expect(reports).toHaveLength(1))
   expect(reports[0]).toMatchObject({
     scope: 'database_open',
     severity: 'fatal',
@@ -105,7 +106,7 @@ test('an unclean end is reported with what led to it', async () => {
   const { setCrashReportingEnabled, startCrashSession } = await loadReporter()
   setCrashReportingEnabled(true)
   startCrashSession()
-  await vi.waitFor(() => expect(reports).toHaveLength(1))
+  await until(() => expect(reports).toHaveLength(1))
   expect(reports[0]).toMatchObject({ scope: 'previous-session-unclean-exit', occurredAt: lastSeenAt, fatal: true })
   expect(reports[0]!.message).toContain('ended unexpectedly after 1s.')
   expect(reports[0]!.breadcrumbs.map(({ action }) => action)).toEqual(['rebuilt', 'previous_session_unclean'])

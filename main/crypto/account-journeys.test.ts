@@ -107,7 +107,7 @@ it('lets five devices in by five ways, and the cloud never holds a readable word
   const secondAgain = await second.kill()
   await isWhole(secondAgain)
   expect(await secondAgain.ask('e2ee:exportKey')).toEqual(exported)
-}, 60_000)
+})
 
 it('renews code and password, goes off and on, and nobody loses a clip', async () => {
   const first = await account.device()
@@ -141,7 +141,7 @@ it('renews code and password, goes off and on, and nobody loses a clip', async (
   for (const device of [first, away])
     await until(() => expect(device.texts()).toEqual(expect.arrayContaining(['wonderful words', 'copied on a plane'])))
   expect(everythingInTheCloud()).not.toMatch(/wonderful|plane/i)
-}, 60_000)
+})
 
 it('knows of the encryption also while sync is off, and leaves it off', async () => {
   const first = await account.device()

@@ -101,4 +101,4 @@ test('whenever the program is killed, every clip that was stored is there, whole
     }
     library.close()
   }
-}, 120_000)
+})

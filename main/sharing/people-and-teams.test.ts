@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
+import { until } from '../../test/until.ts'
 import { startCloud } from '../../test/cloud/start-cloud.ts'
 import { libraryFolder, textClip } from '../../test/library-fixture.ts'
 import { SIGNED_OUT_STATE } from '../../packages/shared/sync-records.ts'
@@ -11,7 +12,6 @@ const library = folder.open()
 let server: Awaited<ReturnType<typeof startCloud>>
 let ann: Cloud
 let ben: Cloud
-const soon = (check: () => void) => vi.waitFor(check, { timeout: 5000, interval: 10 })
 
 beforeAll(async () => {
   server = await startCloud()
@@ -58,7 +58,7 @@ it('shows what others share, whatever they wrote, and takes each clip out where 
   sharing.setOnChange(changed)
   expect(sharing.startIfNeeded()).toBe(true)
   const inbox = (query = '') => sharing.search({ collectionId: 'shared-with-me', query })
-  await soon(() =>
+  await until(() =>
     expect(inbox().map(({ id, type }) => [id, type])).toEqual([
       ['a', 'text'],
       ['b', 'text'],
@@ -67,8 +67,8 @@ it('shows what others share, whatever they wrote, and takes each clip out where 
   )
   expect(inbox()[2]!.content).not.toMatch(/script|onclick/)
   expect(inbox('EIGHT').map(({ id }) => id)).toEqual(['a'])
-  await soon(() => expect(sharing.search({ collectionId: 'sc-1', query: '' }).map(({ id }) => id)).toEqual(['d']))
-  await soon(() => expect(sharing.members('sc-1')).toHaveLength(1))
+  await until(() => expect(sharing.search({ collectionId: 'sc-1', query: '' }).map(({ id }) => id)).toEqual(['d']))
+  await until(() => expect(sharing.members('sc-1')).toHaveLength(1))
   expect(sharing.albumCollections()).toMatchObject([{ id: 'sc-1', name: 'Shared', memberCount: 1, itemCount: 1 }])
   expect(sharing.listPeople()).toMatchObject([{ email: 'ben@example.com', lastSharedAt: 0 }])
   expect(changed).toHaveBeenCalled()
@@ -83,7 +83,7 @@ it('shows what others share, whatever they wrote, and takes each clip out where 
   await expect(sharing.deleteItem('a')).rejects.toThrow()
 
   await ben.documents.delete(`${own}/shared_memberships/sc-1`)
-  await soon(() => expect(sharing.getItem('d')).toBeNull())
+  await until(() => expect(sharing.getItem('d')).toBeNull())
   sharing.stop()
   expect(inbox()).toEqual([])
 })
@@ -122,7 +122,7 @@ it('keeps a team up to date, and brings nothing back that was deleted', async ()
   others.listenWorkspace(workspace.id, { onClips: (clips) => (seen.clips = clips), onSnippets: () => {} })
   const clip = library.upsertItem(textClip('For the team'))
   await team.shareClip(workspace.id, clip)
-  await soon(() => expect(seen.clips.map(({ content }) => content)).toEqual(['For the team']))
+  await until(() => expect(seen.clips.map(({ content }) => content)).toEqual(['For the team']))
   expect(seen.clips[0]).not.toHaveProperty('sharedAtTs')
   expect(seen.first).toBe(0)
   const secret = library.upsertItem(textClip('pin 1234', { metadata: { sensitive: true } }))
@@ -133,14 +133,14 @@ it('keeps a team up to date, and brings nothing back that was deleted', async ()
   expect(link).toMatchObject({ type: 'link', title: 'HTTPS://example.com' })
   let items: BoardItem[] = []
   others.listenBoardItems(workspace.id, board.id, (list) => (items = list))
-  await soon(() => expect(items).toHaveLength(1))
+  await until(() => expect(items).toHaveLength(1))
   await others.moveBoardItem(workspace.id, board.id, link.id, 5, 6)
-  await soon(() => expect(items[0]).toMatchObject({ x: 5, y: 6, title: 'HTTPS://example.com' }))
+  await until(() => expect(items[0]).toMatchObject({ x: 5, y: 6, title: 'HTTPS://example.com' }))
   await team.removeBoardItem(workspace.id, board.id, link.id)
   await others.moveBoardItem(workspace.id, board.id, link.id, 7, 8)
   await team.deleteBoard(workspace.id, board.id)
   await others.addBoardText(workspace.id, board.id, 'late', 0, 0)
-  await soon(() => expect(items.map(({ content }) => content)).toEqual(['late']))
+  await until(() => expect(items.map(({ content }) => content)).toEqual(['late']))
   expect(server.fields(`workspaces/${workspace.id}/boards/${board.id}`)).toBeUndefined()
 
   server.rule = (_operation, path) => (path.startsWith('workspaces/') ? 'PERMISSION_DENIED' : null)

@@ -1,4 +1,5 @@
 import { expect, it, vi } from 'vitest'
+import { until } from '../../test/until.ts'
 import type { AppInfo } from '../../platform/app.ts'
 import { createMemoryDesktop } from '../../platform/memory/memory-desktop.ts'
 import type { MemoryWindow } from '../../platform/memory/memory-windows.ts'
@@ -14,7 +15,7 @@ function setUp(info: Partial<AppInfo> = {}) {
   const settings = createSettingsWindow({ desktop, events: { toWindow } })
   settings.configureSettingsWindow((window, route) => window.loadUrl(route), onClosed)
   const open = (target?: string) => settings.openSettingsWindow(target) as MemoryWindow
-  const shown = async (window: MemoryWindow) => vi.waitFor(() => expect(window.visible).toBe(true))
+  const shown = async (window: MemoryWindow) => until(() => expect(window.visible).toBe(true))
   return { desktop, settings, toWindow, onClosed, open, shown }
 }
 
@@ -42,7 +43,7 @@ it.each([
   const window = open()
   expect(window).toMatchObject({ material, background: light })
   settings.applyNativeTheme('dark')
-  await vi.waitFor(() => expect(window.background).toBe(dark))
+  await until(() => expect(window.background).toBe(dark))
 })
 
 it.each([
@@ -58,7 +59,7 @@ it.each([
   expect(beforeOpen).toHaveBeenCalledOnce()
   const window = settings.getSettingsWindow() as MemoryWindow
   expect(window.press(`${primary}+W`)).toBe(true)
-  await vi.waitFor(() => expect(onClosed).toHaveBeenCalledOnce())
+  await until(() => expect(onClosed).toHaveBeenCalledOnce())
   expect(settings.getSettingsWindow()).toBeNull()
 })
 
@@ -68,7 +69,7 @@ it('ends with its page, so that it can be opened again and paused shortcuts work
   const window = open()
   await shown(window)
   window.losePage()
-  await vi.waitFor(() => expect(onClosed).toHaveBeenCalledOnce())
+  await until(() => expect(onClosed).toHaveBeenCalledOnce())
   const next = open()
   expect(next).not.toBe(window)
   await shown(next)

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { until } from '../../test/until.ts'
 import { CAPTURE_PAUSE_UNTIL_RESUME } from '../../packages/shared/capture-policy.ts'
 import type { ClipboardLightItem } from '../../packages/shared/clip.ts'
 import { createMemoryDesktop } from '../../platform/memory/memory-desktop.ts'
@@ -40,14 +41,12 @@ function tray(items: unknown[]) {
 
 it('lists pinned and recent clips, pastes the one picked, and says when there are none', async () => {
   const { desktop, labels, quickPaste } = tray([...clips(3, true), ...clips(12, false)])
-  await vi.waitFor(() =>
-    expect(labels().slice(2, 8)).toEqual(['Pinned', '★ clip 0', '★ clip 1', '★ clip 2', '-', 'Recent']),
-  )
+  await until(() => expect(labels().slice(2, 8)).toEqual(['Pinned', '★ clip 0', '★ clip 1', '★ clip 2', '-', 'Recent']))
   expect(labels().filter((label) => label.startsWith('clip'))).toHaveLength(10)
   desktop.menus.pickTray('★ clip 2')
   expect(quickPaste).toHaveBeenCalledWith('true2')
   const empty = tray([])
-  await vi.waitFor(() => expect(empty.labels()).toContain('No clips yet'))
+  await until(() => expect(empty.labels()).toContain('No clips yet'))
 })
 
 it('shows a pause and how to end it, after one rebuild for many changes', async () => {

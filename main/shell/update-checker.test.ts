@@ -4,6 +4,7 @@ import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { until } from '../../test/until.ts'
 import { createMemoryDesktop } from '../../platform/memory/memory-desktop.ts'
 import { emptyDataFolder } from '../../test/data-folder.ts'
 import { createUpdateChecker } from './update-checker.ts'
@@ -47,14 +48,14 @@ it('downloads a newer version, and the next one afresh, and opens only a verifie
   const opened = vi.spyOn(desktop.dialogs, 'openPath').mockResolvedValue('')
   const verify = vi.spyOn(desktop.updater, 'verifyInstaller').mockResolvedValue(false)
   expect(await updates.checkForUpdates(true)).toMatchObject({ updateAvailable: true, notes: 'News' })
-  await vi.waitFor(() => expect(updates.getUpdateState().downloaded).toBe(true))
+  await until(() => expect(updates.getUpdateState().downloaded).toBe(true))
   await updates.applyUpdate()
   expect(opened).not.toHaveBeenCalled()
 
   version = '99.2'
   await updates.checkForUpdates(true)
-  await vi.waitFor(() => expect(requests.filter((url) => url === '/installer')).toHaveLength(2))
-  await vi.waitFor(() => expect(updates.getUpdateState().downloaded).toBe(true))
+  await until(() => expect(requests.filter((url) => url === '/installer')).toHaveLength(2))
+  await until(() => expect(updates.getUpdateState().downloaded).toBe(true))
   expect(updates.getUpdateState()).toMatchObject({ latestVersion: '99.2', canBackgroundUpdate: false })
   verify.mockResolvedValue(true)
   await updates.applyUpdate()
@@ -96,10 +97,10 @@ it('keeps what the system has ready to install when its updater fails later', as
   const install = vi.spyOn(updater, 'quitAndInstall')
   const updates = createUpdateChecker({ desktop, feed: address, manifest: `${address}/latest.json` })
   updates.startUpdateChecker()
-  await vi.waitFor(() => expect(updates.getUpdateState().canBackgroundUpdate).toBe(true))
+  await until(() => expect(updates.getUpdateState().canBackgroundUpdate).toBe(true))
   updater.emit('downloaded', { version: '99.5' })
   updater.emit('error', new Error('offline'))
-  await vi.waitFor(() => expect(requests).toHaveLength(1))
+  await until(() => expect(requests).toHaveLength(1))
   await updates.checkForUpdates(true)
   expect(updates.getUpdateState()).toMatchObject({ updateAvailable: true, downloaded: true, canBackgroundUpdate: true })
   await updates.applyUpdate()

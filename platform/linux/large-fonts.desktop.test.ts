@@ -1,4 +1,5 @@
-import { afterAll, beforeAll, expect, it, vi } from 'vitest'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import { until } from '../../test/until.ts'
 import { startTestDisplay, type TestDisplay } from '../../test/virtual-display.ts'
 import { createLinuxDesktop } from './linux-desktop.ts'
 
@@ -19,5 +20,5 @@ it('counts screen, windows and pages in the same points when the user has enlarg
   const window = desktop.windows.create('overlay', { bounds: workArea })
   void window.loadUrl('data:text/html,<p>large')
   await window.show()
-  await vi.waitFor(async () => expect(await window.evaluate('[innerWidth, innerHeight]')).toEqual([960, 600]), 5000)
+  await until(async () => expect(await window.evaluate('[innerWidth, innerHeight]')).toEqual([960, 600]))
 })

@@ -3,7 +3,8 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSy
 import { createServer, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
-import { afterAll, beforeAll, expect, it, vi } from 'vitest'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import { until } from '../../test/until.ts'
 import { startTestDisplay, type TestDisplay } from '../../test/virtual-display.ts'
 import type { Desktop } from '../desktop.ts'
 import type { DesktopWindow } from '../windows.ts'
@@ -84,7 +85,6 @@ let desktop: Desktop
 let window: DesktopWindow
 let server: Server
 let shellPrints: string[]
-const soon = (check: () => void | Promise<void>) => vi.waitFor(check, { timeout: 15_000, interval: 20 })
 
 beforeAll(async () => {
   display = await startTestDisplay({ bus: true })
@@ -100,13 +100,13 @@ beforeAll(async () => {
   void window.loadUrl(`http://localhost:${(server.address() as AddressInfo).port}/`)
   await loaded
   await window.show()
-  await soon(async () => expect(await display.run('xdotool', 'getactivewindow', 'getwindowname')).toBe('Vellumate'))
+  await until(async () => expect(await display.run('xdotool', 'getactivewindow', 'getwindowname')).toBe('Vellumate'))
 
   // Programs that start at log-in are often there before the desktop's own parts.
   const shell = display.open('gjs', '-c', SHELL)
   shellPrints = []
   shell.stdout!.on('data', (text: Buffer) => shellPrints.push(...String(text).trim().split('\n')))
-  await soon(() => expect(shellPrints).toContain('ready'))
+  await until(() => expect(shellPrints).toContain('ready'))
 })
 afterAll(async () => {
   server?.close()
@@ -118,7 +118,7 @@ const click = (x: number, y: number) =>
 
 it('waits for no program that owns the clipboard and does not answer', async () => {
   const owner = display.open('xclip', '-quiet', '-selection', 'clipboard', '/etc/hostname')
-  await soon(async () =>
+  await until(async () =>
     expect(await display.run('xclip', '-selection', 'clipboard', '-o', '-t', 'TARGETS')).toBeTruthy(),
   )
   owner.kill('SIGSTOP')
@@ -135,7 +135,7 @@ it('lets the page see the theme, be pictured and follow the pointer', async () =
   const dark = 'matchMedia("(prefers-color-scheme: dark)").matches'
   for (const theme of ['dark', 'light'] as const) {
     await desktop.screen.setThemeSource(theme)
-    await soon(async () => expect(await window.evaluate(dark)).toBe(theme === 'dark'))
+    await until(async () => expect(await window.evaluate(dark)).toBe(theme === 'dark'))
   }
   expect(
     Buffer.from(await window.capturePage())
@@ -146,7 +146,7 @@ it('lets the page see the theme, be pictured and follow the pointer', async () =
   await display.run('xdotool', 'mousemove', '300', '700', 'mousedown', '1')
   await window.beginMove()
   await display.run('xdotool', 'mousemove', '400', '650')
-  await soon(() => expect(window.bounds).toEqual({ x: 100, y: 450, width: 600, height: 300 }))
+  await until(() => expect(window.bounds).toEqual({ x: 100, y: 450, width: 600, height: 300 }))
   await display.run('xdotool', 'mouseup', '1')
   await window.setBounds({ x: 0, y: 500, width: 600, height: 300 })
 })
@@ -156,7 +156,7 @@ it('keeps some keys from the page', async () => {
   window.on('key', (accelerator) => keys.push(accelerator))
   await window.consumeKeys(['CommandOrControl+,', 'CommandOrControl+W'])
   for (const key of ['ctrl+comma', 'ctrl+w', 'ctrl+shift+w', 'x']) await display.run('xdotool', 'key', key)
-  await soon(async () => expect(await window.evaluate('seen.at(-1)')).toBe('x'))
+  await until(async () => expect(await window.evaluate('seen.at(-1)')).toBe('x'))
   expect(keys).toEqual(['CommandOrControl+,', 'CommandOrControl+W'])
   expect(await window.evaluate('seen')).toEqual(['Control', 'Control', 'Control', 'Shift', 'W', 'x'])
 })
@@ -167,16 +167,16 @@ it('opens sign-in pages in a window of their own and no other page', async () =>
   desktop.windows.on('window-created', ({ kind }) => created.push(kind))
   window.on('link-refused', (url) => refused.push(url))
   await click(310, 20)
-  await soon(() => expect(refused).toEqual(['https://example.com/page']))
+  await until(() => expect(refused).toEqual(['https://example.com/page']))
   await click(410, 20)
-  await soon(() => expect(created).toEqual(['popup']))
+  await until(() => expect(created).toEqual(['popup']))
   const popup = desktop.windows.all.find(({ kind }) => kind === 'popup')!
   expect(await popup.evaluate('typeof vellumate')).toBe('undefined')
   await popup.destroy()
 
   const elsewhere = ['https://example.com/script', 'https://ann@login.invalid/']
   for (const url of elsewhere) await window.evaluate(`void window.open('${url}')`, true)
-  await soon(() => expect(refused.slice(1)).toEqual(elsewhere))
+  await until(() => expect(refused.slice(1)).toEqual(elsewhere))
   expect(created).toEqual(['popup'])
 })
 
@@ -203,13 +203,13 @@ it('saves what a page downloads where the user says, for the user alone', async 
     download: 'Vellumate Key.txt', href: URL.createObjectURL(new Blob(['secret'])) }).click()`
   for (const key of ['Escape', 'Return']) {
     await window.evaluate(download)
-    await soon(async () => expect(await display.run('xdotool', 'getactivewindow', 'getwindowname')).toBe('Save File'))
+    await until(async () => expect(await display.run('xdotool', 'getactivewindow', 'getwindowname')).toBe('Save File'))
     expect(readdirSync(downloads)).toEqual([])
     await display.run('xdotool', 'key', key)
-    await soon(async () => expect(await display.run('xdotool', 'getactivewindow', 'getwindowname')).toBe('Vellumate'))
+    await until(async () => expect(await display.run('xdotool', 'getactivewindow', 'getwindowname')).toBe('Vellumate'))
   }
   const path = join(downloads, 'Vellumate Key.txt')
-  await soon(() => expect(existsSync(path)).toBe(true))
+  await until(() => expect(existsSync(path)).toBe(true))
   expect([readFileSync(path, 'utf8'), statSync(path).mode & 0o777]).toEqual(['secret', 0o600])
 })
 
@@ -217,7 +217,7 @@ it('drags files into another program', async () => {
   const target = display.open('gjs', '-c', DROP_TARGET)
   const prints: string[] = []
   target.stdout!.on('data', (text: Buffer) => prints.push(...String(text).trim().split('\n')))
-  await soon(() => expect(prints).toEqual(['ready']))
+  await until(() => expect(prints).toEqual(['ready']))
   const file = join(display.home, 'a file.txt')
   writeFileSync(file, '')
   const ended: DesktopWindow[] = []
@@ -228,23 +228,23 @@ it('drags files into another program', async () => {
   await display.run('xdotool', 'mousedown', '1')
   await move(70, 560)
   await move(90, 570)
-  await soon(async () => expect(await window.evaluate('window.dragged')).toBe(true))
+  await until(async () => expect(await window.evaluate('window.dragged')).toBe(true))
   await desktop.drag.startFileDrag(window, [file])
   let x = 1000
-  await soon(async () => {
+  await until(async () => {
     await move(x++, 150)
     expect(prints).toContain('over')
   })
   await display.run('xdotool', 'mouseup', '1')
-  await soon(() => expect(ended).toEqual([window]))
-  await soon(() => expect(prints.at(-1)).toBe(JSON.stringify([`file://${file.replace(' ', '%20')}`])))
+  await until(() => expect(ended).toEqual([window]))
+  await until(() => expect(prints.at(-1)).toBe(JSON.stringify([`file://${file.replace(' ', '%20')}`])))
 })
 
 it('hears keys typed anywhere, once asked to', async () => {
   const typed: string[] = []
   desktop.keyboard.on('keydown', ({ code, character, shift }) => typed.push(`${code}${character}${shift}`))
   expect([await desktop.keyboard.hookAvailable(), await desktop.keyboard.startHook()]).toEqual([true, true])
-  await soon(async () => {
+  await until(async () => {
     await display.run('xdotool', 'key', 'a')
     expect(typed).toContain('30afalse')
   })
@@ -252,7 +252,7 @@ it('hears keys typed anywhere, once asked to', async () => {
   await display.run('xdotool', 'keydown', 'shift')
   expect(await desktop.keyboard.modifiersHeld()).toBe(true)
   await display.run('xdotool', 'key', '1')
-  await soon(() => expect(typed).toContain('2!true'))
+  await until(() => expect(typed).toContain('2!true'))
   await display.run('xdotool', 'keyup', 'shift')
   expect(await desktop.keyboard.modifiersHeld()).toBe(false)
 
@@ -261,7 +261,7 @@ it('hears keys typed anywhere, once asked to', async () => {
   for (const name of ['vellumate', 'sh', 'xinput']) listener = await display.run('pgrep', '-P', listener, '-x', name)
   process.kill(Number(listener))
   typed.length = 0
-  await soon(async () => {
+  await until(async () => {
     await display.run('xdotool', 'key', 'b')
     expect(typed).toContain('48bfalse')
   })
@@ -272,7 +272,7 @@ it('holds keys back and passes them on', async () => {
   desktop.keyboard.on('keydown', ({ character }) => typed.push(character))
   const field = await display.openTextField()
   await display.run('xdotool', 'type', 'ab')
-  await soon(() => expect(field.text()).toBe('ab'))
+  await until(() => expect(field.text()).toBe('ab'))
   let heard = 0
   const held = await desktop.keyboard.hold(() => (heard = typed.length))
   expect([heard, held?.unseen]).toEqual([2, 0])
@@ -281,11 +281,11 @@ it('holds keys back and passes them on', async () => {
   await desktop.clipboard.write({ text: 'pasted ' })
   await held?.replaceTyped(1, false)
   await held?.release()
-  await soon(() => expect(field.text()).toBe('apasted Cd'))
+  await until(() => expect(field.text()).toBe('apasted Cd'))
 })
 
 it('shows notices as plain text and hears the click', async () => {
-  await soon(() => expect(desktop.dialogs.noticesSupported).toBe(true))
+  await until(() => expect(desktop.dialogs.noticesSupported).toBe(true))
   const clicked = new Promise<void>((resolve) => {
     void desktop.dialogs.notify({ title: 'New device', body: '<b>Ann</b> & Bob', onClick: resolve })
   })
@@ -301,7 +301,7 @@ it('shows a tray icon whose menu can be picked from', async () => {
     'separator',
   ] as const
   await desktop.menus.setTrayMenu(menu)
-  await soon(() => expect(shellPrints.at(-1)).toContain('/Menu'))
+  await until(() => expect(shellPrints.at(-1)).toContain('/Menu'))
   const [sender, path] = JSON.parse(shellPrints.at(-1)!) as [string, string]
   const call = (method: string, ...args: string[]) => {
     const place = ['--session', '--dest', sender, '--object-path', path]
@@ -312,7 +312,7 @@ it('shows a tray icon whose menu can be picked from', async () => {
   // In the words of desktops that draw the menu themselves.
   expect(layout).toContain("[['Control', 'Shift', 'v']]")
   await call('Event', id!, 'clicked', '<0>', '0')
-  await soon(() => expect(picked).toEqual(['first']))
+  await until(() => expect(picked).toEqual(['first']))
   await desktop.menus.destroyTray()
 })
 
@@ -327,7 +327,7 @@ it('holds a shortcut on keyboards of every script, also when the layout changes'
   for (const layout of ['ru,us', 'us', 'il', 'gr,us', 'ru', 'de']) {
     await display.run('setxkbmap', layout)
     const before = pressed.length
-    await soon(async () => {
+    await until(async () => {
       await press()
       expect(pressed.length).toBeGreaterThan(before)
     })
@@ -339,9 +339,9 @@ it('holds a shortcut on keyboards of every script, also when the layout changes'
 it('is drawn whole, and see-through, under a compositor', async () => {
   display.open('picom', '--backend', 'xrender', '--config', '/dev/null')
   await window.evaluate('(document.body.style.background = "transparent", 0)')
-  await soon(async () => expect(await display.shows('#ffd700')).toBe(true))
+  await until(async () => expect(await display.shows('#ffd700')).toBe(true))
   // The changed piece must not be all that is left.
   await window.evaluate('(document.querySelector("input").style.background = "#12e4a7", 0)')
-  await soon(async () => expect(await display.shows('#12e4a7')).toBe(true))
+  await until(async () => expect(await display.shows('#12e4a7')).toBe(true))
   expect(await display.shows('#ffd700')).toBe(true)
 })

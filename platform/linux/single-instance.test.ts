@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, afterEach, expect, it, vi } from 'vitest'
+import { until } from '../../test/until.ts'
 import { appFolders } from '../folders.ts'
 import { claimInstance } from './single-instance.ts'
 
@@ -16,7 +17,7 @@ it('leaves one program of several that start at once, and tells it of the others
   const claims = await Promise.all(['a', 'b', 'c', 'd'].map(start))
   const [release, ...more] = claims.filter(Boolean)
   expect(more).toEqual([])
-  await vi.waitFor(() => expect(heard).toHaveLength(3))
+  await until(() => expect(heard).toHaveLength(3))
   expect(heard[0]![0]).toBe('vellumate')
 
   // What a killed program leaves behind stops nobody.

@@ -1,6 +1,7 @@
 import { symlinkSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterAll, beforeAll, expect, it, vi } from 'vitest'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import { until } from '../../../test/until.ts'
 import { startTestDisplay, type TestDisplay } from '../../../test/virtual-display.ts'
 import { getForegroundSourceAsync, getLastExternalSource, isOwnAppSource } from './foreground-source.ts'
 
@@ -13,14 +14,11 @@ afterAll(() => display?.stop())
 
 /** Looks until the system says that this title is in front. */
 const inFront = (title: string) =>
-  vi.waitFor(
-    async () => {
-      const source = await getForegroundSourceAsync()
-      expect(source.windowTitle).toBe(title)
-      return source
-    },
-    { timeout: 20_000, interval: 300 },
-  )
+  until(async () => {
+    const source = await getForegroundSourceAsync()
+    expect(source.windowTitle).toBe(title)
+    return source
+  })
 
 it('tells which window the user works in, and knows its own', async () => {
   display.open('xterm', '-T', 'Build | terminal')

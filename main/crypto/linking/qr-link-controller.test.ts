@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { until } from '../../../test/until.ts'
 import { QR_LINK_IDLE, type QrLinkState, type SyncState } from '../../../packages/shared/sync-records.ts'
 import { MemoryCloud, MemoryConnection } from '../../../test/memory-cloud.ts'
 import type { CloudFields } from '../../cloud/cloud.ts'
@@ -38,7 +39,7 @@ beforeEach(() => {
 afterEach(() => vi.useRealTimers())
 
 const put = (path: string, fields: CloudFields) => cloud.apply([{ kind: 'set', path: `users/ann/${path}`, fields }])
-const is = (expected: Partial<QrLinkState>) => vi.waitFor(() => expect(link.getState()).toMatchObject(expected))
+const is = (expected: Partial<QrLinkState>) => until(() => expect(link.getState()).toMatchObject(expected))
 const answer = (id: string) => cloud.fields(`users/ann/deviceKeys/${id}`)
 const requestOf = (id: string) => cloud.fields(`users/ann/deviceRequests/${id}`)
 
@@ -94,9 +95,9 @@ it('sends the key only after "Allow", and cleans up behind itself', async () => 
   expect(await link.approve()).toEqual({ ok: true })
   expect(link.getState()).toMatchObject({ phase: 'done', deviceName: 'Phone' })
   expect(answer(sessionId)).toMatchObject({ keyId: 'k1' })
-  await vi.waitFor(() => expect(requestOf(sessionId)).toBeUndefined())
+  await until(() => expect(requestOf(sessionId)).toBeUndefined())
   await vi.advanceTimersByTimeAsync(600_000)
-  await vi.waitFor(() => expect(answer(sessionId)).toBeUndefined())
+  await until(() => expect(answer(sessionId)).toBeUndefined())
   expect(await link.approve()).toEqual({ ok: false, error: 'Nothing is waiting for approval.' })
 })
 
@@ -142,14 +143,14 @@ it('leaves a minute to allow a device that scanned at the last moment', async ()
   expect(link.getState().phase).toBe('confirm')
   vi.advanceTimersByTime(10_000)
   expect(link.getState().phase).toBe('expired')
-  await vi.waitFor(() => expect(answer(code.sessionId)).toMatchObject({ denied: true }))
+  await until(() => expect(answer(code.sessionId)).toMatchObject({ denied: true }))
 })
 
 it('declines, cancels and starts over without leaving anything behind', async () => {
   const first = await scanned()
   expect(link.decline()).toEqual({ ok: true })
   expect(link.getState()).toMatchObject({ phase: 'declined', seq: 1 })
-  await vi.waitFor(() => expect(answer(first.sessionId)).toMatchObject({ denied: true }))
+  await until(() => expect(answer(first.sessionId)).toMatchObject({ denied: true }))
   const second = await showGrant()
   const third = await showGrant()
   expect(second.sessionId).not.toBe(third.sessionId)
@@ -170,7 +171,7 @@ it('asks for the key with a number to compare, and installs only one that was me
     const code = read(link.getState().url)
     put(`deviceKeys/${code.sessionId}`, buildQrGrantDoc(code, code.shown, { key, keyId: 'k1', userId: sealFor }))
     await is(outcome)
-    await vi.waitFor(() => expect(answer(code.sessionId)).toBeUndefined())
+    await until(() => expect(answer(code.sessionId)).toBeUndefined())
   }
   installed = { ok: false, error: '' }
   await link.startRequest()
@@ -186,5 +187,5 @@ it('takes a request back that was cancelled while it was written', async () => {
   link.cancel()
   expect(await starting).toEqual({ ok: false, error: 'Cancelled' })
   expect(link.getState().phase).toBe('idle')
-  await vi.waitFor(() => expect(cloud.in('users/ann/deviceRequests')).toEqual([]))
+  await until(() => expect(cloud.in('users/ann/deviceRequests')).toEqual([]))
 })

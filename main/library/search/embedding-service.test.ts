@@ -2,7 +2,8 @@ import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { Worker } from 'node:worker_threads'
 import { build } from 'esbuild'
-import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it } from 'vitest'
+import { until } from '../../../test/until.ts'
 import { builtPath, programFolder } from '../../../platform/folders.ts'
 import { TINY_SHAPE, writeSentenceModel } from '../../../test/sentence-model.ts'
 import { EmbeddingBackfillPlanner } from './embedding-backfill-planner.ts'
@@ -67,7 +68,7 @@ describe('search by meaning', () => {
     expect(await found('cat')).toEqual([])
     await service.init()
     expect(service.isReady()).toBe(true)
-    await vi.waitFor(() => expect(vectors()).toBe(3), { timeout: 8000 })
+    await until(() => expect(vectors()).toBe(3))
 
     const matches = await service.semanticMatches('cats sofa', { query: '' })
     expect(matches[0]).toMatchObject({ id: clips[0]!.id, content: '' })
@@ -84,7 +85,7 @@ describe('search by meaning', () => {
         clips[2]!.id,
       )?.source_text
     service.scheduleIndex(0, clips[2]!.id)
-    await vi.waitFor(() => expect(text()).toContain('invoice'), { timeout: 8000 })
+    await until(() => expect(text()).toContain('invoice'))
 
     // After a restart the stored vectors answer at once.
     service.dispose()

@@ -1,6 +1,7 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, it, onTestFinished, vi } from 'vitest'
+import { until } from '../../../test/until.ts'
 import { DEFAULT_SETTINGS } from '../../../packages/shared/app-settings.ts'
 import type { Desktop } from '../../../platform/desktop.ts'
 import { createLinuxDesktop } from '../../../platform/linux/linux-desktop.ts'
@@ -29,9 +30,9 @@ let desktop: Desktop
 let overlay: Overlay
 
 const wait = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
-const soon = (check: () => Promise<void>, timeout = 5000) => vi.waitFor(check, { timeout, interval: 10 })
 const activeWindow = () => display.run('xdotool', 'getactivewindow', 'getwindowname')
-const expectFront = (name: string, within?: number) => soon(async () => expect(await activeWindow()).toBe(name), within)
+const expectFront = (name: string, within?: number) =>
+  until(async () => expect(await activeWindow()).toBe(name), within)
 
 /** Where the window system says that the overlay is, and whether it can be seen. */
 async function onScreen(): Promise<string> {
@@ -41,7 +42,7 @@ async function onScreen(): Promise<string> {
   const place = `${read('Width')}×${read('Height')} at ${read('Absolute upper-left X')},${read('Absolute upper-left Y')}`
   return read('Map State') === 'IsViewable' ? place : 'hidden'
 }
-const expectOnScreen = (place: string) => soon(async () => expect(await onScreen()).toBe(place))
+const expectOnScreen = (place: string) => until(async () => expect(await onScreen()).toBe(place))
 
 beforeAll(async () => {
   display = await startTestDisplay()
@@ -178,11 +179,11 @@ it('makes room for the settings at their keys, which also close them', async () 
   await overlay.showOverlay()
   await expectFront('Vellumate')
   await display.run('xdotool', 'key', 'ctrl+comma')
-  await soon(async () => expect(await settings.getSettingsWindow()?.isVisible()).toBe(true))
+  await until(async () => expect(await settings.getSettingsWindow()?.isVisible()).toBe(true))
   await expectOnScreen('hidden')
   await expectFront('Shelf')
   await display.run('xdotool', 'key', 'ctrl+w')
-  await soon(async () => expect(settings.getSettingsWindow()).toBeNull())
+  await until(async () => expect(settings.getSettingsWindow()).toBeNull())
   await expectFront('Another program')
 })
 
@@ -192,7 +193,7 @@ it('is there again after all that stands behind its window was killed', async ()
   await wait(50)
   const old = overlay.getOverlayWindow()
   process.kill(Number(await display.run('pgrep', '-P', String(process.pid), 'vellumate')), 'SIGKILL')
-  await soon(async () => expect([null, old]).not.toContain(overlay.getOverlayWindow()))
+  await until(async () => expect([null, old]).not.toContain(overlay.getOverlayWindow()))
   expect(overlay.isOverlayVisible()).toBe(false)
   expect(overlay.toggleOverlay(SETTINGS)).toBe(true)
   await expectOnScreen('1152×378 at 144,522')

@@ -1,4 +1,5 @@
 import { expect, it, vi } from 'vitest'
+import { until } from '../../../test/until.ts'
 import { createMemoryDesktop } from '../../../platform/memory/memory-desktop.ts'
 import { emptyDataFolder } from '../../../test/data-folder.ts'
 import type { ToolAnswer } from '../../core/processes.ts'
@@ -19,14 +20,14 @@ function automation(platform: NodeJS.Platform, working: readonly string[]) {
 it('tries the other tool of a Linux desktop, and tells the user once when none works', async () => {
   const wayland = automation('linux', ['wtype'])
   wayland.paste.simulatePaste()
-  await vi.waitFor(() => expect(wayland.run.mock.calls.map(([file]) => file)).toEqual(['bash', 'xdotool', 'wtype']))
+  await until(() => expect(wayland.run.mock.calls.map(([file]) => file)).toEqual(['bash', 'xdotool', 'wtype']))
   expect(wayland.events.toOverlay).not.toHaveBeenCalled()
 
   const without = automation('linux', [])
   without.paste.simulatePaste()
   without.paste.simulatePaste()
-  await vi.waitFor(() => expect(without.run).toHaveBeenCalledTimes(6))
-  await vi.waitFor(() => expect(without.events.toOverlay).toHaveBeenCalledTimes(1))
+  await until(() => expect(without.run).toHaveBeenCalledTimes(6))
+  await until(() => expect(without.events.toOverlay).toHaveBeenCalledTimes(1))
   expect(without.events.toOverlay).toHaveBeenCalledWith('paste:failed', expect.stringContaining('press Ctrl+V'))
 })
 

@@ -2,6 +2,7 @@ import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import Database from 'better-sqlite3'
 import { afterAll, beforeEach, expect, it, vi } from 'vitest'
+import { until } from '../../../test/until.ts'
 import { createMemoryDesktop } from '../../../platform/memory/memory-desktop.ts'
 import { AssetStore } from '../../capture/files/asset-store.ts'
 import { SharedClipboard } from '../../capture/clipboard/shared-clipboard.ts'
@@ -56,7 +57,7 @@ it('pastes a clip, moves it to the front and sends the keys once the overlay is 
   expect([overlay.hideOverlay, deps.remoteCopies.noteLocalCopy].map((call) => call.mock.calls.length)).toEqual([1, 1])
   expect(currentClip.getCurrentClipboardId()).toBe(id)
   expect(pasteAutomation.simulatePaste).not.toHaveBeenCalled()
-  await vi.waitFor(() => expect(pasteAutomation.simulatePaste).toHaveBeenCalled())
+  await until(() => expect(pasteAutomation.simulatePaste).toHaveBeenCalled())
 
   updateSettings({ closeOverlayOnPaste: false })
   await handlers.handleClipboardPaste(id)

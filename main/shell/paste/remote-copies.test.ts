@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { until } from '../../../test/until.ts'
 import { createMemoryDesktop } from '../../../platform/memory/memory-desktop.ts'
 import { libraryFolder, textClip } from '../../../test/library-fixture.ts'
 import { ClipboardMonitor } from '../../capture/clipboard-monitor.ts'
@@ -112,7 +113,7 @@ it('spares a copy that the user makes while the clipboard is looked at', async (
   clipboard.copy({ text: 'before' })
   const goOn = calls.hold('clipboard.load')
   const applied = arrive('from the phone').apply()
-  await vi.waitFor(() => expect(calls.of('clipboard.load')).toHaveLength(1))
+  await until(() => expect(calls.of('clipboard.load')).toHaveLength(1))
   clipboard.copy({ text: 'mine' })
   goOn()
   await applied
@@ -124,14 +125,14 @@ it('keeps the newer of two copies whose events were missed, in whatever order th
   const [newer, older] = [arrive('newer', { ago: 1000 }), arrive('older', { ago: 6000 })]
   copies.maybeAutoCopyFromHistory(newer.clip)
   copies.maybeAutoCopyFromHistory(older.clip)
-  await vi.waitFor(() => expect(desktop.clipboard.now.text).toBe('newer'))
+  await until(() => expect(desktop.clipboard.now.text).toBe('newer'))
   await older.apply()
   expect(desktop.clipboard.now.text).toBe('newer')
 })
 
 it('takes later copies also after one of a clock that goes ahead', async () => {
   copies.maybeAutoCopyFromHistory(arrive('of tomorrow', { ago: -86_400_000 }).clip)
-  await vi.waitFor(() => expect(desktop.clipboard.now.text).toBe('of tomorrow'))
+  await until(() => expect(desktop.clipboard.now.text).toBe('of tomorrow'))
   now += 3000
   await arrive('of today').apply()
   expect(desktop.clipboard.now.text).toBe('of today')
@@ -139,7 +140,7 @@ it('takes later copies also after one of a clock that goes ahead', async () => {
 
 it('puts only the newest of several copies on the clipboard of a device that comes back', async () => {
   for (const ago of [50_000, 40_000, 30_000]) copies.maybeAutoCopyFromHistory(arrive(`${ago} ago`, { ago }).clip)
-  await vi.waitFor(() => expect(desktop.clipboard.now.text).toBe('30000 ago'))
+  await until(() => expect(desktop.clipboard.now.text).toBe('30000 ago'))
   expect(desktop.dialogs.notices).toHaveLength(1)
 })
 

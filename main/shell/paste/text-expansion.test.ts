@@ -1,4 +1,5 @@
 import { beforeEach, expect, it, vi } from 'vitest'
+import { until } from '../../../test/until.ts'
 import { createMemoryDesktop } from '../../../platform/memory/memory-desktop.ts'
 import { emptyDataFolder } from '../../../test/data-folder.ts'
 import { SharedClipboard } from '../../capture/clipboard/shared-clipboard.ts'
@@ -45,7 +46,7 @@ async function typeInto(text: string, between?: (desktop: ReturnType<typeof crea
   const library = { listSnippets: () => snippets.map((snippet) => ({ ...snippet, id: '', name: '' }) as never) }
   const clipboard = new SharedClipboard(desktop.clipboard)
   createTextExpansion({ desktop, library, clipboard, pasteAutomation }).syncTextExpansion()
-  await vi.waitFor(() => expect(desktop.calls.made.some(({ name }) => name.endsWith('startHook'))).toBe(true))
+  await until(() => expect(desktop.calls.made.some(({ name }) => name.endsWith('startHook'))).toBe(true))
   const modifiers = { shift: false, control: false, alt: false, meta: false, isOurs: false }
   for (const character of text) {
     desktop.keyboard.emit('keydown', { code: LETTERS[character]!, character: '', ...modifiers })
@@ -56,7 +57,7 @@ async function typeInto(text: string, between?: (desktop: ReturnType<typeof crea
 
 it('erases the trigger with its end and pastes the body with it', async () => {
   const { desktop, pasteAutomation } = await typeInto('sij\bg ')
-  await vi.waitFor(() => expect(pasteAutomation.simulatePaste).toHaveBeenCalled())
+  await until(() => expect(pasteAutomation.simulatePaste).toHaveBeenCalled())
   expect(pasteAutomation.simulateBackspaces).toHaveBeenCalledWith(4)
   const snapshot = await desktop.clipboard.snapshot()
   await desktop.clipboard.load(snapshot, ['text/plain'])

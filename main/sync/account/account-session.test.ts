@@ -1,6 +1,7 @@
 import { readdirSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { until } from '../../../test/until.ts'
 import { SIGNED_OUT_STATE } from '../../../packages/shared/sync-records.ts'
 import { createMemoryDesktop } from '../../../platform/memory/memory-desktop.ts'
 import { PASSWORD, providerToken, startCloud, type StandInCloud } from '../../../test/cloud/start-cloud.ts'
@@ -137,7 +138,7 @@ describe('signing in and out', () => {
     const { documents } = session.cloud!
     await documents.merge(`users/${session.user!.uid}`, { admin: true })
     await documents.merge(`users/${session.user!.uid}/config/clipCount`, { count: 12 })
-    await vi.waitFor(() => expect(state()).toMatchObject({ isAdmin: true, syncedClipCount: 12 }))
+    await until(() => expect(state()).toMatchObject({ isAdmin: true, syncedClipCount: 12 }))
   })
 })
 
@@ -211,7 +212,7 @@ describe('the next run', () => {
     cloud.accounts.find(EMAIL)!.displayName = 'Ada L.'
     const { session, state, steps } = await run()
     await session.restoreAccount()
-    await vi.waitFor(() => expect(state().displayName).toBe('Ada L.'))
+    await until(() => expect(state().displayName).toBe('Ada L.'))
     expect(steps.filter((step) => step === 'enable')).toHaveLength(1)
   })
 
@@ -220,7 +221,7 @@ describe('the next run', () => {
     await session.restoreAccount()
     cloud.accounts.changePassword(EMAIL, 'another one')
     await session.refreshRestoredSession()
-    await vi.waitFor(() => expect(session.user).toBeNull())
+    await until(() => expect(session.user).toBeNull())
     expect(state()).toMatchObject({ userId: null, status: 'error', error: 'Your session has ended. Sign in again.' })
     expect(steps.at(-1)).toBe('bindKeyTo null')
     await endAll()

@@ -80,7 +80,7 @@ it('keeps pictures and files that only the cloud holds, on every device', async 
   const late = await account.device()
   await until(async () => expect(await widthAt(late)).toBe(WIDTH))
   await until(async () => expect(await storyAt(late)).toBe(STORY))
-}, 60_000)
+})
 
 it('stays encrypted while something of it cannot be fetched, and says how much', async () => {
   const [a] = await heirs()
@@ -102,7 +102,7 @@ it('stays encrypted while something of it cannot be fetched, and says how much',
   account.cloud.answerInstead = answerInstead
   await until(async () => expect(await a.ask('e2ee:disable')).toEqual({ ok: true }))
   expect([await widthAt(a), await storyAt(a)]).toEqual([WIDTH, STORY])
-}, 60_000)
+})
 
 it('loses nothing to a sign-out or a quit in the middle', async () => {
   const [a, b] = await heirs()
@@ -125,7 +125,7 @@ it('loses nothing to a sign-out or a quit in the middle', async () => {
     await until(() => expect(device.state()).toMatchObject({ e2ee: 'off', enabled: true }))
   }
   await until(async () => expect(await widthAt(a)).toBe(WIDTH))
-}, 60_000)
+})
 
 it('leaves a duplicate its picture and files when the first clip is deleted for good', async () => {
   const [a, b] = await heirs()
@@ -139,4 +139,4 @@ it('leaves a duplicate its picture and files when the first clip is deleted for 
   await until(() => expect(clipOf(a, 'file').title).toContain('(copy)'))
   await until(() => expect(clipOf(a, 'image').title).toContain('(copy)'))
   await until(async () => expect([await widthAt(a), await storyAt(a), await storyAt(b)]).toEqual([WIDTH, STORY, STORY]))
-}, 60_000)
+})

@@ -1,4 +1,5 @@
 import { afterEach, describe, expect, test, vi } from 'vitest'
+import { until } from '../../../test/until.ts'
 import { installBridgeHere, PageCore, type CoreOptions } from '../../../test/page-core.ts'
 import { sampleClips } from '../../../test/sample-library.ts'
 import { INITIAL_FIRST_ITEM_INDEX, useAppStore } from '../../store/app-store.ts'
@@ -26,7 +27,7 @@ async function startList(options: CoreOptions = {}) {
   const list = createClipList()
   store.setState({ isOverlayVisible: true })
   stop = list.start()
-  const settled = () => vi.waitFor(() => expect(store.getState().isLoading).toBe(false), { interval: 5 })
+  const settled = () => until(() => expect(store.getState().isLoading).toBe(false))
   await settled()
   return { core, push, list, settled }
 }
@@ -48,7 +49,7 @@ test.each([
   core.clips = [clip, ...core.clips]
   push('clipboard:new', clip)
   await settled()
-  await vi.waitFor(() => expect(ids()[0]).toBe('new'))
+  await until(() => expect(ids()[0]).toBe('new'))
   expect(store.getState()).toMatchObject({ selectedId: 'new', searchQuery: '' })
 })
 
@@ -91,10 +92,10 @@ describe('paging', () => {
       return core.clips.slice(offset, offset + limit)
     }
     const paging = list.loadMore()
-    await vi.waitFor(() => expect(core.callsOf('clipboard:search')).toHaveLength(2))
+    await until(() => expect(core.callsOf('clipboard:search')).toHaveLength(2))
     core.clips = core.clips.slice(20)
     push('clipboard:refresh')
-    await vi.waitFor(() => expect(ids()).toEqual(clipIds(20, 70)))
+    await until(() => expect(ids()).toEqual(clipIds(20, 70)))
     answer()
     await paging
     await settled()
@@ -113,9 +114,9 @@ describe('searching', () => {
     const { setSearchQuery } = store.getState()
     setSearchQuery('sl')
     setSearchQuery('slow')
-    await vi.waitFor(() => expect(answers.slow).toBeDefined())
+    await until(() => expect(answers.slow).toBeDefined())
     setSearchQuery('quick')
-    await vi.waitFor(() => expect(ids()).toEqual(['clip-2']))
+    await until(() => expect(ids()).toEqual(['clip-2']))
     answers.slow?.()
     await new Promise((resolve) => setTimeout(resolve, 10))
     expect(ids()).toEqual(['clip-2'])
@@ -126,8 +127,8 @@ describe('searching', () => {
   test('takes the refined first page only for the latest search', async () => {
     const { core, push } = await startList()
     store.getState().setSearchQuery('tea')
-    await vi.waitFor(() => expect(core.callsOf('clipboard:search')).toHaveLength(2))
-    await vi.waitFor(() => expect(store.getState().isLoading).toBe(false))
+    await until(() => expect(core.callsOf('clipboard:search')).toHaveLength(2))
+    await until(() => expect(store.getState().isLoading).toBe(false))
     const requestId = core.callsOf('clipboard:search')[1]![3] as number
     push('clipboard:searchRefined', { requestId: requestId - 1, items: sampleClips(3) })
     expect(ids()).toEqual([])
@@ -139,7 +140,7 @@ describe('searching', () => {
     await startList()
     store.getState().setSelectedId('clip-28')
     store.getState().setSearchQuery('coffee (2')
-    await vi.waitFor(() => expect(ids().slice(0, 2)).toEqual(['clip-21', 'clip-28']))
+    await until(() => expect(ids().slice(0, 2)).toEqual(['clip-21', 'clip-28']))
     expect(store.getState().selectedId).toBe('clip-21')
   })
 
@@ -148,7 +149,7 @@ describe('searching', () => {
     vi.spyOn(console, 'warn').mockImplementation(() => {})
     core.answers['clipboard:search'] = () => Promise.reject(new Error('The library is being repaired.'))
     store.getState().setSearchQuery('tea')
-    await vi.waitFor(() => expect(store.getState().loadError).toBe('The library is being repaired.'))
+    await until(() => expect(store.getState().loadError).toBe('The library is being repaired.'))
     expect(store.getState()).toMatchObject({ isLoading: false, items: [] })
   })
 })
@@ -201,12 +202,12 @@ describe('deleting', () => {
     expect(core.callsOf('clipboard:deleteMany')).toEqual([])
     // A refresh from the core still holds them; the shelf does not.
     push('clipboard:refresh')
-    await vi.waitFor(() => expect(core.callsOf('clipboard:search')).toHaveLength(2))
+    await until(() => expect(core.callsOf('clipboard:search')).toHaveLength(2))
     await new Promise((resolve) => setTimeout(resolve, 5))
     expect(ids()).not.toContain('clip-3')
 
     flushPendingDelete()
-    await vi.waitFor(() => expect(core.callsOf('clipboard:deleteMany')).toEqual([[['clip-3', 'clip-4']]]))
+    await until(() => expect(core.callsOf('clipboard:deleteMany')).toEqual([[['clip-3', 'clip-4']]]))
     await list.loadMore()
     expect(ids()).toEqual([...clipIds(0, 3), ...clipIds(5, 100)])
   })

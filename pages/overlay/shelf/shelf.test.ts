@@ -62,7 +62,7 @@ describe('keyboard alone', () => {
     await press('End')
     await expect.poll(place).toBeGreaterThan(5000)
     await press('Home')
-    await expect.poll(place, { timeout: 5000 }).toBe(0)
+    await expect.poll(place).toBe(0)
     await close()
   })
 
