@@ -105,7 +105,7 @@ export function startCore({
 
   const handlers = new Map<string, AnyHandler>()
   const take = (channel: string, handler: unknown) => void handlers.set(channel, handler as AnyHandler)
-  registerIpcHandlers({ handle: take, hear: take }, services)
+  registerIpcHandlers({ handle: take, onMessage: take }, services)
 
   /** A request or message as a page sends it, with whatever arguments; rejects as it does for the page. */
   const ask = async <Channel extends keyof (RequestChannels & MessageChannels)>(channel: Channel, ...args: unknown[]) =>

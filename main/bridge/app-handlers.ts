@@ -61,7 +61,7 @@ export function appHandlers({ desktop, clipboard, expansion, pasteAutomation }: 
       return { ok: true }
     },
     'affiliates:copy': async (_asking, text: unknown) => {
-      if (typeof text === 'string' && text) await clipboard.alone(() => clipboard.port.write({ text }))
+      if (typeof text === 'string' && text) await clipboard.runExclusively(() => clipboard.port.write({ text }))
       return { ok: true }
     },
     'analytics:track': (_asking, event) => {

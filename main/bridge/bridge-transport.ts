@@ -72,7 +72,7 @@ export class Bridge {
   }
 
   /** Takes a message that wants no answer. */
-  hear<Channel extends keyof MessageChannels>(channel: Channel, handler: MessageHandlers[Channel]): void {
+  onMessage<Channel extends keyof MessageChannels>(channel: Channel, handler: MessageHandlers[Channel]): void {
     this.#handlers.set(channel, handler as AnyHandler)
   }
 

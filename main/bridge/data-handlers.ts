@@ -26,7 +26,7 @@ export function dataHandlers(services: DataServices) {
   const { app, dialogs } = desktop
 
   /** The program restarts with the library that is there now. */
-  function startAnew(): never {
+  function restart(): never {
     markCrashSessionClean()
     app.relaunch()
     return app.exit(0)
@@ -89,7 +89,7 @@ export function dataHandlers(services: DataServices) {
         const reason = shownText(error, 'The file could not be put in place.')
         await dialogs.errorBox('Restore failed', `Vellumate restarts with the library that you had.\n\n${reason}`)
       }
-      return startAnew()
+      return restart()
     },
     'data:stats': () => library.getStats(),
     'data:openLogs': async () => {

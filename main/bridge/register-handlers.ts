@@ -38,7 +38,7 @@ function tellPages({ desktop, events, updates, tray, sharing }: CoreServices): v
 
 /** Answers everything that a page can ask, from now on; to be called once, before there is a window. */
 export function registerIpcHandlers(
-  bridge: Pick<Bridge, 'handle' | 'hear'>,
+  bridge: Pick<Bridge, 'handle' | 'onMessage'>,
   services: CoreServices,
   changes = createSettingsChanges(services),
 ): void {
@@ -77,7 +77,7 @@ export function registerIpcHandlers(
   for (const [channel, handler] of Object.entries(requests))
     bridge.handle(channel as keyof RequestChannels, checked(channel, handler as Handler) as never)
   for (const [channel, handler] of Object.entries(messages))
-    bridge.hear(channel as keyof MessageChannels, checked(channel, handler as Handler) as never)
+    bridge.onMessage(channel as keyof MessageChannels, checked(channel, handler as Handler) as never)
 
   changes.scheduleCapturePauseExpiry(getSettings().capturePausedUntil)
   tellPages(services)

@@ -167,7 +167,7 @@ export class ClipboardMonitor {
     this.#interval = setInterval(() => this.#tick(), POLL_MS)
     this.#stopListening = port.on('changed', () => {
       clearTimeout(this.#soon)
-      this.#soon = setTimeout(() => void this.#clipboard.alone(() => this.#poll()), SETTLE_MS)
+      this.#soon = setTimeout(() => void this.#clipboard.runExclusively(() => this.#poll()), SETTLE_MS)
     })
     this.#sweepTimer = setTimeout(() => {
       sweepClearCopies(this.#context.database).catch((error: Error) => {
@@ -193,7 +193,7 @@ export class ClipboardMonitor {
 
   /** Reads the clipboard at once, even when it looks unchanged. */
   captureNow(): Promise<void> {
-    return this.#clipboard.alone(async () => {
+    return this.#clipboard.runExclusively(async () => {
       this.#clipboard.seen.forgetSignature()
       await this.#poll()
     })
@@ -201,7 +201,7 @@ export class ClipboardMonitor {
 
   /** Stores what is on the clipboard because the user wants it, whatever the rules say, or tells why it could not. */
   keepCurrent(): Promise<IpcResult> {
-    return this.#clipboard.alone(async () => {
+    return this.#clipboard.runExclusively(async () => {
       this.#needsPrimeOnResume = false
       let outcome: Outcome = 'failed'
       for (let attempt = 0; attempt < MAX_ATTEMPTS && /^(?:changed|failed)$/.test(outcome); attempt++) {
@@ -266,7 +266,7 @@ export class ClipboardMonitor {
     const isPaused = this.#needsPrimeOnResume || isCapturePaused(this.#rules.capturePausedUntil)
     // Ten times a second, so nothing more than this while nothing has changed.
     if (busy || (!isPaused && port.serial !== null && port.serial === seen.lastSerial)) return
-    void this.#clipboard.alone(() => this.#poll())
+    void this.#clipboard.runExclusively(() => this.#poll())
   }
 
   /** Looks at the clipboard once. Never rejects. */

@@ -106,7 +106,7 @@ export class FolderWatcher {
     console.log(`[${this.#kind.tag}] watching: ${names.join(', ') || '(no dirs)'}`)
     for (const { path } of dirs) this.#listen(path)
     this.#stopPolling = eachSecond(() => void this.#lookAround())
-    await Promise.all(dirs.map((folder) => this.#alone(folder, () => this.#seed(folder))))
+    await Promise.all(dirs.map((folder) => this.#runExclusively(folder, () => this.#seed(folder))))
   }
 
   stop(): void {
@@ -163,7 +163,7 @@ export class FolderWatcher {
     for (const name of names) this.#seen.add(`${folder.path}|${name}`)
   }
 
-  async #alone({ path }: LandingFolder, work: () => Promise<void>): Promise<void> {
+  async #runExclusively({ path }: LandingFolder, work: () => Promise<void>): Promise<void> {
     if (this.#inflight.has(path)) return
     this.#inflight.add(path)
     try {
@@ -177,7 +177,7 @@ export class FolderWatcher {
     const run = this.#run
     const due = this.#dirs.filter(({ path }) => (this.#restsUntil.get(path) ?? 0) <= Date.now())
     if (due.length === 0) return
-    await Promise.all(due.map((folder) => this.#alone(folder, () => this.#scan(folder))))
+    await Promise.all(due.map((folder) => this.#runExclusively(folder, () => this.#scan(folder))))
     if (run === null || run !== this.#run || this.#pending.size === 0 || this.#retry) return
     this.#retry = setTimeout(() => {
       this.#retry = undefined

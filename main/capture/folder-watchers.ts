@@ -57,7 +57,7 @@ export async function wasJustCopied(
 ): Promise<boolean> {
   const [size, dupKey] = await Promise.all([pictureSize(picture), stableImageHash(picture)])
   const copy = { content: pngDataUrl(picture), metadata: { ...size, ...(dupKey && { dupKey }) } }
-  return (await clipboard.alone(() => library.findSamePicture({ ...copy, withinMs: SAVED_LATE_MS }))) !== null
+  return (await clipboard.runExclusively(() => library.findSamePicture({ ...copy, withinMs: SAVED_LATE_MS }))) !== null
 }
 
 /** Puts each new screenshot on the clipboard, where capture finds it like any other copy. */

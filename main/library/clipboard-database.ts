@@ -42,7 +42,7 @@ import { countSmart } from './clips/smart-collections.ts'
 import * as snippets from './collections/snippets.ts'
 import { Store } from './store/store.ts'
 import { deflateInflatedUpdatedAt, repairImpossibleTimes } from './upkeep/timeline-repair.ts'
-import { tendLog, waitForLog } from './store/write-log.ts'
+import { maintainLog, waitForLog } from './store/write-log.ts'
 import * as upserts from './clips/upsert.ts'
 
 export interface LibraryOptions {
@@ -60,7 +60,7 @@ export class ClipboardDatabase {
     mkdirSync(dirname(path), { recursive: true })
     this.store = new Store(path, folder, createAtRestCipher(folder, secrets))
     try {
-      tendLog(this.store)
+      maintainLog(this.store)
       migrate(this.store, backfillMediaFlags)
       seedSystemCollections(this.store)
       this.prepareRows()

@@ -9,7 +9,7 @@ import { setOpenAtLogin } from './open-at-login.ts'
 import { applySettings } from './settings-effects.ts'
 import { createSettingsTracking } from './settings-tracking.ts'
 
-/** Timers know no longer time. */
+/** A timer takes no longer delay. */
 const MAX_TIMER_MS = 2 ** 31 - 1
 
 export interface SettingsChanges {

@@ -64,7 +64,7 @@ function listen(path: string, onSecondLaunch: (argv: string[]) => void): Promise
 }
 
 /** Only one of several that start at once may look at the socket and replace it. */
-async function alone<Answer>(path: string, work: () => Promise<Answer>): Promise<Answer> {
+async function runExclusively<Answer>(path: string, work: () => Promise<Answer>): Promise<Answer> {
   const mark = `${path}.taking`
   for (;;) {
     try {
@@ -105,7 +105,7 @@ export async function claimInstance(
 }
 
 const claim = (path: string, argv: readonly string[], onSecondLaunch: (argv: string[]) => void) =>
-  alone(path, async () => {
+  runExclusively(path, async () => {
     if (await handOver(path, argv)) return undefined
     rmSync(path, { force: true })
     const server = await listen(path, onSecondLaunch)

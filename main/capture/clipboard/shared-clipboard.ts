@@ -27,7 +27,7 @@ export class SharedClipboard {
   }
 
   /** Runs work that no poll and no other write may come between. Such work may be nested. */
-  alone<Answer>(work: () => Promise<Answer>): Promise<Answer> {
+  runExclusively<Answer>(work: () => Promise<Answer>): Promise<Answer> {
     return this.#lock.run(work)
   }
 
@@ -51,7 +51,7 @@ export class SharedClipboard {
 
   /** The clip that the clipboard holds now, or null. */
   read(): Promise<CapturedClip | null> {
-    return this.alone(async () => (await this.#readNow()).clip)
+    return this.runExclusively(async () => (await this.#readNow()).clip)
   }
 
   /**
@@ -60,7 +60,7 @@ export class SharedClipboard {
    * read at all.
    */
   takeNote(written?: Pick<CapturedClip, 'type' | 'content'>): Promise<boolean> {
-    return this.alone(async () => {
+    return this.runExclusively(async () => {
       const { seen } = this
       seen.forgetSignature()
       const { clip, snapshot } = await this.#readNow().catch((error: Error) => {

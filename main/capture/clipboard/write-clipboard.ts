@@ -109,7 +109,7 @@ export function writeToClipboard(
   clip: WritableClip,
   options: WriteOptions = {},
 ): Promise<boolean> {
-  return clipboard.alone(async () => {
+  return clipboard.runExclusively(async () => {
     const paths = pathsOf(clip)
     const written = await writeFlavours(clipboard, clip, paths, options).catch((error: Error) => {
       // On a busy desktop it may still arrive, and must not come back as a copy of the user's.
@@ -151,7 +151,7 @@ export function writeRich(
   { text, html }: { text: string; html: string },
   { plainTextOnly }: WriteOptions = {},
 ): Promise<void> {
-  return clipboard.alone(async () => {
+  return clipboard.runExclusively(async () => {
     if (plainTextOnly || !html.trim()) await clipboard.port.write({ text })
     else await writeRichFlavours(clipboard, text, html)
     await primeFromClipboard(clipboard, { type: 'html', content: text })
@@ -165,7 +165,7 @@ export function writeFilePathsWithCompanion(
   { text = '', html = '' }: Companion,
   options: WriteOptions = {},
 ): Promise<WrittenFiles> {
-  return clipboard.alone(async () => {
+  return clipboard.runExclusively(async () => {
     if (paths.length === 0) {
       if (!text && !html) return 'nothing'
       await writeRich(clipboard, { text, html: html || text }, options)

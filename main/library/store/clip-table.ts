@@ -1,6 +1,6 @@
 import { LONG_TEXT } from '../../../packages/shared/list-item.ts'
 import type { ClipRow } from '../clips/clip-records.ts'
-import { fitIntoRoom } from './row-room.ts'
+import { padRow } from './padded-row.ts'
 import type { Store } from './store.ts'
 
 /** The columns of `clipboard_items`. */
@@ -32,7 +32,7 @@ type NewClip = Partial<ClipColumns> & Omit<ClipRow, 'is_favorite' | 'is_pinned'>
 export function insertClip(store: Store, clip: NewClip, { ignore = false } = {}): boolean {
   if (clip.content.length >= LONG_TEXT) {
     const { content: _, ...row } = { deleted_at: null, ...clip }
-    clip = { ...clip, ...fitIntoRoom(store, row) }
+    clip = { ...clip, ...padRow(store, row) }
   }
   const names = Object.keys(clip)
   const sql = `INSERT ${ignore ? 'OR IGNORE ' : ''}INTO clipboard_items (${names}) VALUES (${names.map(() => '?')})`
@@ -48,7 +48,7 @@ const holdsLongText = (store: Store, id: string) =>
 export function updateClip(store: Store, id: string, changed: Partial<ClipColumns>, before?: StoredClip): void {
   const { content: _, ...beside } = changed
   const columns = holdsLongText(store, id)
-    ? { ...changed, ...fitIntoRoom(store, { ...(before ?? clipRow(store, id)), ...beside }) }
+    ? { ...changed, ...padRow(store, { ...(before ?? clipRow(store, id)), ...beside }) }
     : changed
   const names = Object.keys(columns)
   if (names.length === 0) return

@@ -1,5 +1,5 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
-import { unhurried } from '../../core/unhurried.ts'
+import { runInSlices } from '../../core/run-in-slices.ts'
 import { STORED_COLUMNS, type StoredClip } from './clip-table.ts'
 import { memoryOf, type Store } from './store.ts'
 import { waitForLog } from './write-log.ts'
@@ -13,7 +13,7 @@ const turns = memoryOf(() => ({ next: Promise.resolve() }))
  */
 export function inSlices<Result>(store: Store, pass: Generator<void, Result>): Promise<Result | undefined> {
   const turn = turns(store)
-  return unhurried(pass, {
+  return runInSlices(pass, {
     async pause() {
       await waitForLog(store)
       await (turn.next = turn.next.then(() => nextTurn()))

@@ -6,7 +6,7 @@ import { memoryOf, type Store } from './store.ts'
 const MANY_PAGES = 1000
 /** Some 32 MB: a long pass that waited for the log more often would spend its time on starting threads. */
 const MOST_PAGES = 8000
-const TEND_AFTER_MS = 5000
+const MAINTAIN_AFTER_MS = 5000
 
 /**
  * The engine writes into a log first. Moving that into the library's file waits for the disk, which can take tenths of
@@ -59,15 +59,15 @@ async function saveLog(store: Store): Promise<void> {
   await log.sync().finally(() => log.close())
 }
 
-/** Looks after the log a little later than each write. */
-export function tendLog(store: Store): void {
+/** Brings the log onto the disk, or into the library's file when it has grown long, some seconds after a write. */
+export function maintainLog(store: Store): void {
   const memory = logOf(store)
-  const tend = () => {
+  const maintain = () => {
     memory.timer = null
     if (!store.db.open) return
     const { log, checkpointed } = lookAtLog(store)
-    const tended = log - checkpointed >= MANY_PAGES ? moveLog(store) : saveLog(store)
-    tended.catch((error: Error) => console.warn(`[library] the log was not saved: ${error.message}`))
+    const saved = log - checkpointed >= MANY_PAGES ? moveLog(store) : saveLog(store)
+    saved.catch((error: Error) => console.warn(`[library] the log was not saved: ${error.message}`))
   }
-  store.writes.on('statement', () => (memory.timer ??= setTimeout(tend, TEND_AFTER_MS).unref()))
+  store.writes.on('statement', () => (memory.timer ??= setTimeout(maintain, MAINTAIN_AFTER_MS).unref()))
 }

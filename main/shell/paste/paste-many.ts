@@ -126,7 +126,7 @@ export async function gatherClips(
   }
 
   if (shouldWriteFileObjects(paths.size, texts.length)) {
-    await clipboard.alone(async () => {
+    await clipboard.runExclusively(async () => {
       await writeFilePaths(clipboard, [...paths])
       await clipboard.takeNote()
     })

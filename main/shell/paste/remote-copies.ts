@@ -65,7 +65,7 @@ export function createRemoteCopies(deps: RemoteCopiesDeps) {
   /** What takes long, such as fetching files, goes first: the clipboard is asked again right before it is written. */
   async function put(found: ClipboardItem, copiedAt: number, isStillWanted: () => boolean): Promise<Outcome> {
     const clip = await makeClipLocal(deps, found)
-    return clipboard.alone(async () => {
+    return clipboard.runExclusively(async () => {
       let isThere = await isOnClipboard(clip)
       // The user may copy something in this very moment.
       for (let looks = 1; looks < MOST_LOOKS && hasUnseenCopy(); looks++) isThere = await isOnClipboard(clip)

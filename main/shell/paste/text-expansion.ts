@@ -89,7 +89,7 @@ export function createTextExpansion(deps: TextExpansionDeps) {
     typedOn = []
     isExpanding = true
     try {
-      await deps.clipboard.alone(() => replaceTrigger(found.trigger, text))
+      await deps.clipboard.runExclusively(() => replaceTrigger(found.trigger, text))
       if (isDeaf) await wait(DEAF_AFTER_PASTE_MS)
     } catch (error) {
       recordError('text-expansion:expand', error)

@@ -47,7 +47,7 @@ export function keepHistoryWithoutSettings({ dialogs }: Pick<Desktop, 'dialogs'>
   })
 }
 
-async function sayWhyNot(desktop: Desktop, error: unknown): Promise<void> {
+async function reportOpenFailure(desktop: Desktop, error: unknown): Promise<void> {
   const text = error instanceof Error ? error.message : String(error)
   overlayConsoleLog(`step: database open FAILED: ${text}`)
   recordError('database_open', error, { fatal: true, process: 'desktop-main' })
@@ -103,7 +103,7 @@ export async function openLibrary(
   try {
     library = await openOrRestore(path, health, () => new ClipboardDatabase(path, { secrets: desktop.secrets }))
   } catch (error) {
-    await sayWhyNot(desktop, error)
+    await reportOpenFailure(desktop, error)
     return null
   }
   const restored = Boolean(health.restoredFrom)

@@ -1,6 +1,6 @@
 /** Clear history in two steps: a plan that the user confirms, then the plan carried out here and in the account. */
 import type { ClearHistoryResult } from '../../../packages/shared/sync-records.ts'
-import { unhurried } from '../../core/unhurried.ts'
+import { runInSlices } from '../../core/run-in-slices.ts'
 
 /** One live clip of this device, as far as clearing needs it. */
 export interface LocalClipFlags {
@@ -62,7 +62,7 @@ export const planClearHistory = (
   cloud: readonly ClearableClip[] | null,
   local: readonly LocalClipFlags[],
   { cloudUnavailable = false } = {},
-): Promise<ClearHistoryPlan> => unhurried(plan(cloud, local, cloudUnavailable))
+): Promise<ClearHistoryPlan> => runInSlices(plan(cloud, local, cloudUnavailable))
 
 function* plan(
   cloud: readonly ClearableClip[] | null,
@@ -142,7 +142,7 @@ export async function applyClearHistory(
     const wanted = refusedHashes.size > 0 ? plan.localIds.filter(isWanted) : plan.localIds
     const moved = await library.trashRowsForClear(wanted, now)
     const inAccount = plan.cloudIds.filter((id) => !refused.has(id))
-    return unhurried(countContents(plan, moved, inAccount))
+    return runInSlices(countContents(plan, moved, inAccount))
   }
 
   const followLater = async (): Promise<ClearHistoryResult> => {

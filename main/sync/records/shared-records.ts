@@ -2,7 +2,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises'
 import { knownTime } from '../../../packages/shared/cloud-clip-document.ts'
 import { readSharedState, writeSharedState, type SharedChange } from '../../core/shared-changes.ts'
 import { shownText } from '../../core/shown-text.ts'
-import { unhurried } from '../../core/unhurried.ts'
+import { runInSlices } from '../../core/run-in-slices.ts'
 import { isBlockedWriteError } from '../../crypto/blocked-writes.ts'
 import { writeWhatIsAllowed } from '../../cloud/allowed-writes.ts'
 import {
@@ -137,7 +137,7 @@ export function createSharedRecords<Item>(context: SyncContext, kind: SharedReco
     if (!isCurrent()) return
     const state = exchangedWith(userId)
     const before = state.known.size
-    const isChanged = await unhurried(take(userId, snapshot))
+    const isChanged = await runInSlices(take(userId, snapshot))
     if (snapshot.changes.length > 0 || state.known.size !== before) save(state)
     if (isChanged) kind.tell()
     if (state.changes.size > 0) void send(userId)

@@ -16,9 +16,9 @@ const PLAIN: Slicing = { pause: () => nextTurn(true), run: (slice) => slice() }
  * Runs long work that can pause at every `yield`, a few milliseconds at a time: copies and keystrokes go first. Returns
  * what the work returns, or undefined when a pause ended it.
  */
-export function unhurried<Result>(work: Generator<void, Result>): Promise<Result>
-export function unhurried<Result>(work: Generator<void, Result>, slicing: Slicing): Promise<Result | undefined>
-export async function unhurried<Result>(work: Generator<void, Result>, slicing = PLAIN): Promise<Result | undefined> {
+export function runInSlices<Result>(work: Generator<void, Result>): Promise<Result>
+export function runInSlices<Result>(work: Generator<void, Result>, slicing: Slicing): Promise<Result | undefined>
+export async function runInSlices<Result>(work: Generator<void, Result>, slicing = PLAIN): Promise<Result | undefined> {
   // Storing what was written can take longer than writing it: the time left for the work follows from the last slice.
   for (let workMs = SLICE_MS / 4; await slicing.pause();) {
     const start = performance.now()

@@ -21,10 +21,7 @@ const sealedLength = (textLength: number) => 7 + 4 * Math.ceil((textLength + 28)
 const longestText = (envelopeLength: number) => 3 * Math.floor((envelopeLength - 7) / 4) - 28
 
 /** The two columns that make a row of a long text as long as it was, however its metadata has changed. */
-export function fitIntoRoom(
-  store: Store,
-  row: Partial<StoredClip>,
-): Partial<Pick<ClipColumns, 'metadata' | 'search_text'>> {
+export function padRow(store: Store, row: Partial<StoredClip>): Partial<Pick<ClipColumns, 'metadata' | 'search_text'>> {
   const { metadata = '', search_text = '', ...others } = row
   const json = store.cipher.decrypt(metadata).trimEnd()
   if (!json.startsWith('{')) return {} // Unreadable, and to be left as it is.
