@@ -7,7 +7,7 @@ import { toPlainText } from '../capture/clipboard/html-text.ts'
 import { isRecoveryCodeClip, RECOVERY_CODE_STAYS } from '../../packages/shared/recovery-clip.ts'
 import type { ClipboardDatabase } from '../library/clipboard-database.ts'
 import type { SyncEngine } from '../sync/sync-engine.ts'
-import { mimeForFilename } from './file-types.ts'
+import { mimeForFilename } from '../core/file-types.ts'
 import { buildShareLinkUrl, encryptSharePayload, shareLinkKindFor, type SharePayload } from './share-link-payload.ts'
 
 const MAX_CONTENT_BYTES = 100 * 1024 * 1024

@@ -1,7 +1,7 @@
 import { useEffect } from 'react'
 import { core } from '../bridge/vellumate.ts'
 import { ConfirmProvider } from './dialogs/confirm.tsx'
-import { SettingsDialogHost } from './dialogs/settings-dialog-host.tsx'
+import { SettingsDialogHost } from './settings-dialog-host.tsx'
 import { SettingsLayout } from './settings-layout.tsx'
 import { ModelContext, useSettingsModel } from './model/settings-model.ts'
 import { NavContext, useSettingsNav } from './model/settings-navigation.ts'

@@ -14,16 +14,6 @@ export function formatRelativeTime(time: number, now = Date.now()): string {
   return days < 7 ? `${days}d ago` : shortDate.format(time)
 }
 
-export function formatByteSize(bytes: number): string {
-  if (!Number.isFinite(bytes) || bytes < 0) return ''
-  if (bytes < 1024) return `${bytes} B`
-  const units = ['KB', 'MB', 'GB', 'TB']
-  let size = bytes / 1024
-  let unit = 0
-  for (; size >= 1024 && unit < units.length - 1; unit++) size /= 1024
-  return `${size >= 100 ? Math.round(size) : size.toFixed(1)} ${units[unit]}`
-}
-
 /** A length of time as players show it: "1:05", "1:00:00". */
 export function formatDuration(seconds: number): string {
   if (!Number.isFinite(seconds) || seconds < 0) return ''

@@ -2,16 +2,12 @@ import { describe, expect, test } from 'vitest'
 import { isPreviewDuplicateOfTitle, shortPath } from '../overlay/card/card-texts.ts'
 import { interpretSeparator } from './paste-separator.ts'
 import { getPlatformLabel, shortDeviceName } from './device-labels.ts'
-import { formatByteSize, formatDuration, formatRelativeTime } from './formats.ts'
+import { formatDuration, formatRelativeTime } from './formats.ts'
 import { placeBeside } from './popover.tsx'
 import { formatShortcutSymbols, shortcutLabel } from './shortcut-labels.ts'
 import { getSourceAppGradientClass } from './source-colors.ts'
 
 test.each([
-  [formatByteSize(1023), '1023 B'],
-  [formatByteSize(1536), '1.5 KB'],
-  [formatByteSize(150 * 1024), '150 KB'],
-  [formatByteSize(-1), ''],
   [formatDuration(65), '1:05'],
   [formatDuration(3600), '1:00:00'],
   [formatDuration(Number.NaN), ''],

@@ -7,14 +7,7 @@ import { createMemoryDesktop } from '../../../platform/memory/memory-desktop.ts'
 import { computeClipHash } from '../../core/content-hash.ts'
 import type { Tools } from '../../core/processes.ts'
 import { filenamesPlist } from './copied-files.ts'
-import {
-  clipImageDataUrl,
-  compactImagesToHtml,
-  imageClipToTempFile,
-  imgTagsHtml,
-  isBinaryPasteClip,
-  isVellumateAttachPlaceholderText,
-} from './paste-several.ts'
+import { clipImageDataUrl, compactImagesToHtml, imageClipToTempFile, imgTagsHtml } from './clip-pictures.ts'
 import { SharedClipboard } from './shared-clipboard.ts'
 import {
   formatItem,
@@ -254,14 +247,8 @@ describe('pasting several clips', () => {
     expect(imgTagsHtml(['a"><script>'])).toBe('<p><img src="a&quot;&gt;&lt;script&gt;"></p>')
   })
 
-  it('tells pictures from texts', () => {
+  it('finds the picture that stands for a clip', () => {
     const inline = dataUrl(Buffer.from('x'))
     expect(clipImageDataUrl({ type: 'url', content: 'a', metadata: { thumbnail: inline } })).toBe(inline)
-    expect(isBinaryPasteClip({ type: 'html', content: `<img src="${inline}">` })).toBe(true)
-    expect(isBinaryPasteClip({ type: 'html', content: `a <img src="${inline}">` })).toBe(false)
-    const name = '📎 01234567-89ab-cdef-0123-456789abcdef.PNG'
-    expect(isVellumateAttachPlaceholderText(`${name}\n\n ${name} `)).toBe(true)
-    expect(isVellumateAttachPlaceholderText(`${name}\nand words`)).toBe(false)
-    expect(isVellumateAttachPlaceholderText(name.replace('PNG', 'tiff'))).toBe(false)
   })
 })

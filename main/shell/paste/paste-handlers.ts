@@ -5,7 +5,7 @@ import { getSettings } from '../../core/settings-store.ts'
 import { StorageSkippedError } from '../../cloud/sync-errors.ts'
 import type { CoreServices } from '../../services/core-services.ts'
 import { pasteClip, pasteFromShelf, type PasteDeps } from './paste-clip.ts'
-import { gatherClips } from './paste-many.ts'
+import { gatherClips } from './several-clips.ts'
 
 type PasteHandlerDeps = PasteDeps & Pick<CoreServices, 'desktop' | 'sharing'>
 

@@ -10,7 +10,8 @@ import { clipsOf, keyFor, needsKey } from '../documents/clip-documents.ts'
 import { CloudError, type Cloud } from '../../cloud/cloud.ts'
 import type { FileSync, SkippedFile, SyncContext } from '../sync-context.ts'
 import { isConnectionLoss, toStorageRetryableError } from '../../cloud/sync-errors.ts'
-import { assetsIn, guessMime, isUploaded, SEALED_IN_CHUNKS, type FileAsset } from './file-assets.ts'
+import { mimeForFilename } from '../../core/file-types.ts'
+import { assetsIn, isUploaded, SEALED_IN_CHUNKS, type FileAsset } from './file-assets.ts'
 import { keptAssets } from './local-files.ts'
 import { uploadFileToStorage } from './resumable-upload.ts'
 import { createRisingProgress, type Step } from './rising-progress.ts'
@@ -163,7 +164,7 @@ export function createAssetUpload(
       size: logicalSize,
       logicalSize,
       storedSize,
-      mime: isFolder ? 'application/zip' : guessMime(originalName),
+      mime: isFolder ? 'application/zip' : mimeForFilename(originalName),
       storagePath,
       encrypted: sealedPath !== null,
       ...(archiveFormat && { archiveFormat }),

@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest'
 import type { ItemMetadata } from '../../../packages/shared/clip.ts'
-import { guessMime, isUploaded, managedFileName, readFileAssets } from './file-assets.ts'
+import { isUploaded, managedFileName, readFileAssets } from './file-assets.ts'
+import { mimeForFilename } from '../../core/file-types.ts'
 
 it.each([
   ['', 'file'],
@@ -36,7 +37,7 @@ it('counts a clip as uploaded once each of its files lies in this account', () =
 })
 
 it('knows common kinds of files', () => {
-  expect(['a.JPG', 'pdf', 'a.constructor'].map(guessMime)).toEqual([
+  expect(['a.JPG', 'pdf', 'a.constructor'].map(mimeForFilename)).toEqual([
     'image/jpeg',
     'application/pdf',
     'application/octet-stream',

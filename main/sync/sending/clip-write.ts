@@ -1,5 +1,6 @@
 import type { ClipboardItem } from '../../../packages/shared/clip.ts'
 import type { CloudClipboardDocument } from '../../../packages/shared/cloud-clip-document.ts'
+import { formatFileBytes } from '../../../packages/shared/file-display.ts'
 import { isLookAlikeKey } from '../../../packages/shared/image-identity.ts'
 import { clipContentEventAt, clipShelfRecency } from '../../../packages/shared/shelf-rules.ts'
 import { storedPaths } from '../../capture/files/file-clips.ts'
@@ -69,15 +70,6 @@ export function judgeWrite(
 
 /** The length of a text once it is sealed: an envelope is base64 of a nonce, the bytes and a tag. */
 const sealedLength = (bytes: number) => 'e2e:v1:'.length + 4 * Math.ceil((bytes + 28) / 3)
-
-/** "1.2 GB" */
-export function humanSize(bytes: number): string {
-  if (!(bytes > 0)) return 'unknown size'
-  const units = ['B', 'KB', 'MB', 'GB', 'TB']
-  let unit = 0
-  for (; bytes >= 1024 && unit < units.length - 1; unit++) bytes /= 1024
-  return `${bytes >= 10 || unit === 0 ? Math.round(bytes) : bytes.toFixed(1)} ${units[unit]}`
-}
 
 /** Another device's picture, whose full size has not been needed here so far; or its file here has gone. */
 const lacksFullPicture = ({ type, content, metadata }: ClipboardItem) =>
@@ -182,7 +174,9 @@ export function createClipWrite(context: SyncContext, reservations: Reservations
         await tellFailed(error.message || 'upload failed')
       throw error
     })
-    const names = skipped.map(({ name, size, reason }) => `${name} (${humanSize(size)}, ${reason})`)
+    const names = skipped.map(
+      ({ name, size, reason }) => `${name} (${formatFileBytes(size) || 'unknown size'}, ${reason})`,
+    )
     const message = `${skipped.length > 1 ? 'files' : 'file'} not synced — ${names.join(', ') || 'file'}`
     if (!Array.isArray(item.metadata.files) || item.metadata.files.length === 0) {
       await tellFailed(skipped[0]?.reason ?? 'file not synced')

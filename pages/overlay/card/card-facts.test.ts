@@ -35,11 +35,11 @@ test('reads markup once, however many tags stay open', () => {
 const infos = (...list: NonNullable<ItemMetadata['fileInfos']>) => ({ fileInfos: list })
 
 test.each<[ItemMetadata, string, string | null]>([
-  [{ count: 3, imageCount: 3, totalSize: 5_242_880 }, '3 photos · 5.0 MB', '3 photos'],
+  [{ count: 3, imageCount: 3, totalSize: 5_242_880 }, '3 photos · 5 MB', '3 photos'],
   [{ count: 3, ...infos({ kind: 'directory' }, {}, {}) }, '3 items', '3 files'],
   [infos({ kind: 'directory', size: 1 }), 'Folder · 1 item', null],
   [infos({ kind: 'directory' }), 'Folder · 0 items', null],
-  [infos({ ext: 'pdf', size: 2048 }), 'PDF · 2.0 KB', null],
+  [infos({ ext: 'pdf', size: 2048 }), 'PDF · 2 KB', null],
   [{ ...infos({ ext: 'mp3' }), mediaDuration: 65 }, 'MP3 · 1:05', null],
   [{}, 'File', null],
 ])('names files: %j', (metadata, kindLine, countLabel) => {

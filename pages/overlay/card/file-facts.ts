@@ -1,5 +1,6 @@
+import { formatFileBytes } from '../../../packages/shared/file-display.ts'
 import type { FileInfo, ItemMetadata } from '../../../packages/shared/clip.ts'
-import { formatByteSize, formatDuration } from '../../ui/formats.ts'
+import { formatDuration } from '../../ui/formats.ts'
 
 const AUDIO_EXTENSIONS = ['mp3', 'm4a', 'wav', 'aac', 'flac', 'ogg', 'aif', 'aiff', 'wma']
 
@@ -24,12 +25,16 @@ function kindLineOf(metadata: ItemMetadata, infos: FileInfo[], count: number, no
   const [first] = infos
   if (count > 1) {
     const what = noun === 'files' && infos.some((info) => info.kind === 'directory') ? 'items' : noun
-    return [`${count} ${what}`, totalSize && formatByteSize(totalSize)].filter(Boolean).join(' · ')
+    return [`${count} ${what}`, totalSize && formatFileBytes(totalSize)].filter(Boolean).join(' · ')
   }
   if (first?.kind === 'directory') return `Folder · ${first.size === 1 ? '1 item' : `${first.size ?? 0} items`}`
   const size = typeof first?.size === 'number' ? first.size : totalSize
   const duration = positive(metadata.mediaDuration)
-  const parts = [first?.ext?.toUpperCase(), size !== null && formatByteSize(size), duration && formatDuration(duration)]
+  const parts = [
+    first?.ext?.toUpperCase(),
+    size !== null && (formatFileBytes(size) || '0 B'),
+    duration && formatDuration(duration),
+  ]
   return parts.filter(Boolean).join(' · ') || 'File'
 }
 

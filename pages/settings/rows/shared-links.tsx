@@ -1,3 +1,4 @@
+import { formatFileBytes } from '../../../packages/shared/file-display.ts'
 import { useCallback, useEffect, useState } from 'react'
 import { formatShareLinkExpiry } from '../../../packages/shared/share-links.ts'
 import type { ShareLink } from '../../../packages/shared/sync-records.ts'
@@ -12,12 +13,6 @@ import { useNav } from '../model/settings-navigation.ts'
 import './shared-links.css'
 
 const KIND_LABEL = { text: 'Text', link: 'Link', image: 'Image', video: 'Video', file: 'File' } as const
-const KB = 1024
-
-export function formatBytes(bytes: number): string {
-  if (bytes < KB) return `${bytes} B`
-  return bytes < KB * KB ? `${Math.round(bytes / KB)} KB` : `${(bytes / (KB * KB)).toFixed(1)} MB`
-}
 
 export function linkState({ takenDown, revoked, expiresAt }: ShareLink, now = Date.now()): string {
   if (takenDown) return 'hidden after reports'
@@ -110,7 +105,7 @@ export function SharedLinksControl({ row }: RowControlProps) {
                 <LinkIcon size={15} />
                 <div>
                   <strong>
-                    {kind} · {formatBytes(link.size)}
+                    {kind} · {formatFileBytes(link.size)}
                   </strong>
                   <span>
                     shared {created} · {counted(link.views, 'view')} · {linkState(link)}

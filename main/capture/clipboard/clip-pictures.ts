@@ -4,7 +4,7 @@ import { appFolders } from '../../../platform/folders.ts'
 import { dataUrlBytes, encodeJpeg, jpegDataUrl } from '../../core/pictures.ts'
 import { safeSegment } from '../../core/safe-segment.ts'
 import { clearCopiesFolder, writeClearCopy } from './clear-copies.ts'
-import { extractAllImgSrcs, extractImgDataUrl, isDataUrl, toPlainText } from './html-text.ts'
+import { extractImgDataUrl } from './html-text.ts'
 import type { WritableClip } from './write-clipboard.ts'
 
 /** Pictures inside pasted HTML: programs choke on more. */
@@ -40,17 +40,6 @@ export async function imageClipToTempFile(item: WritableClip): Promise<string | 
   }
 }
 
-/** Whether a clip of several goes as a file or picture instead of as text. */
-export function isBinaryPasteClip(item: WritableClip): boolean {
-  if (item.type === 'image' || item.type === 'file') return true
-  if (item.type !== 'html') return false
-  const text = toPlainText(item)
-  return (!text || isDataUrl(text)) && extractAllImgSrcs(item.content).length > 0
-}
-
-export const shouldWriteFileObjects = (pathCount: number, textClipCount: number): boolean =>
-  pathCount > 0 && textClipCount === 0
-
 const escapeAttribute = (value: string): string =>
   value.replaceAll('&', '&amp;').replaceAll('"', '&quot;').replaceAll('<', '&lt;').replaceAll('>', '&gt;')
 
@@ -69,14 +58,3 @@ export async function compactImagesToHtml(paths: readonly string[]): Promise<str
   for (const path of paths) pictures.push(...[await compactImageDataUrl(path)].filter((picture) => picture !== null))
   return imgTagsHtml(pictures)
 }
-
-const ATTACHMENT = /^📎\s+[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}\.\w+$/
-const ATTACHMENT_TYPE = /\.(?:png|jpe?g|gif|webp|heic|bmp)$/i
-
-/** Whether a text only names pictures that some chats attach in its place. */
-export function isVellumateAttachPlaceholderText(text: string): boolean {
-  const lines = text.split(/[\r\n]+/).flatMap((line) => line.trim() || [])
-  return lines.length > 0 && lines.every((line) => ATTACHMENT.test(line) && ATTACHMENT_TYPE.test(line))
-}
-
-export const hasImageFileExtension = (path: string): boolean => /\.(?:png|jpe?g|gif|webp|tiff?|heic|bmp)$/i.test(path)

@@ -1,20 +1,16 @@
 /** Several clips as one thing to paste: files when all of them are files or pictures, else one rich text. */
 import type { ClipboardItem } from '../../../packages/shared/clip.ts'
 import type { IpcResult } from '../../../packages/shared/vellumate-api.ts'
-import { isDataUrl, toPlainText } from '../../capture/clipboard/html-text.ts'
+import { extractAllImgSrcs, isDataUrl, toPlainText } from '../../capture/clipboard/html-text.ts'
 import { isImageFilePath } from '../../capture/files/file-clips.ts'
 import { inlineHtmlImages } from '../../capture/clipboard/remote-images.ts'
 import {
   clipImageDataUrl,
   compactImagesToHtml,
-  hasImageFileExtension,
   imageClipToTempFile,
   imgTagsHtml,
-  isBinaryPasteClip,
-  isVellumateAttachPlaceholderText,
-  shouldWriteFileObjects,
-} from '../../capture/clipboard/paste-several.ts'
-import { writeFilePaths, writeRich } from '../../capture/clipboard/write-clipboard.ts'
+} from '../../capture/clipboard/clip-pictures.ts'
+import { type WritableClip, writeFilePaths, writeRich } from '../../capture/clipboard/write-clipboard.ts'
 import { getSettings } from '../../core/settings-store.ts'
 import { StorageSkippedError } from '../../cloud/sync-errors.ts'
 import type { CoreServices } from '../../services/core-services.ts'
@@ -34,6 +30,28 @@ const escapeHtml = (text: string) =>
   text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;').replaceAll('"', '&quot;')
 const paragraph = (text: string) => `<p>${escapeHtml(text).replaceAll('\n', '<br>')}</p>`
 const isPictureUrl = (text: string) => /^\s*data:image\//i.test(text)
+
+/** Whether a clip of several goes as a file or picture instead of as text. */
+export function isBinaryPasteClip(item: WritableClip): boolean {
+  if (item.type === 'image' || item.type === 'file') return true
+  if (item.type !== 'html') return false
+  const text = toPlainText(item)
+  return (!text || isDataUrl(text)) && extractAllImgSrcs(item.content).length > 0
+}
+
+export const shouldWriteFileObjects = (pathCount: number, textClipCount: number): boolean =>
+  pathCount > 0 && textClipCount === 0
+
+const ATTACHMENT = /^📎\s+[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}\.\w+$/
+const ATTACHMENT_TYPE = /\.(?:png|jpe?g|gif|webp|heic|bmp)$/i
+
+/** Whether a text only names pictures that some chats attach in its place. */
+export function isVellumateAttachPlaceholderText(text: string): boolean {
+  const lines = text.split(/[\r\n]+/).flatMap((line) => line.trim() || [])
+  return lines.length > 0 && lines.every((line) => ATTACHMENT.test(line) && ATTACHMENT_TYPE.test(line))
+}
+
+export const hasImageFileExtension = (path: string): boolean => /\.(?:png|jpe?g|gif|webp|tiff?|heic|bmp)$/i.test(path)
 
 async function filesOfFileClip({ syncEngine, notifySkip }: GatherDeps, clip: ClipboardItem): Promise<string[]> {
   try {

@@ -1,11 +1,11 @@
 import { useCallback, useState, type ComponentType } from 'react'
-import { LinkDeviceDialog } from '../linking/link-device-dialog.tsx'
-import { UnlockDialog } from '../linking/unlock-dialog.tsx'
-import { useNav } from '../model/settings-navigation.ts'
-import { ChangePasswordDialog } from './change-password-dialog.tsx'
-import { FeedbackDialog } from './feedback-dialog.tsx'
-import type { SettingDialogProps } from './setting-dialog.ts'
-import { SignInDialog } from './sign-in-dialog.tsx'
+import { LinkDeviceDialog } from './linking/link-device-dialog.tsx'
+import { UnlockDialog } from './linking/unlock-dialog.tsx'
+import { useNav } from './model/settings-navigation.ts'
+import { ChangePasswordDialog } from './dialogs/change-password-dialog.tsx'
+import { FeedbackDialog } from './dialogs/feedback-dialog.tsx'
+import type { SettingDialogProps } from './dialogs/setting-dialog.ts'
+import { SignInDialog } from './dialogs/sign-in-dialog.tsx'
 
 /** The dialogs that rows and links open, by the setting that each belongs to. */
 const SETTINGS_DIALOGS: Partial<Record<string, ComponentType<SettingDialogProps>>> = {
