@@ -95,7 +95,7 @@ it('pastes on one computer what was copied on the other', async () => {
   await a.keys('ctrl+a', 'ctrl+c')
   await until(async () => {
     await b.keys('ctrl+a', 'ctrl+v')
-    await until(() => expect(b.field.text()).toBe('copied here'))
+    await until(() => expect(b.field.text()).toBe('copied here'), 2000)
   })
   expect(JSON.stringify(cloud.documents.all())).not.toContain('copied here')
 })
