@@ -94,6 +94,13 @@ describe('a stored copy', () => {
     asked = []
     await enrich(textClip('known secret'), { sensitive: true })
     expect(asked).not.toContain('known secret')
+
+    // Copied once more, a clip that the user has marked is no less secret.
+    const marked = await store(textClip('marked'))
+    database.toggleSensitive(marked.id)
+    asked = []
+    await enrich(textClip('marked'))
+    expect(asked).toEqual([])
   })
 
   it('gets title and picture of the page that it links to, in this order of worth', async () => {

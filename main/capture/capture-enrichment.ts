@@ -2,6 +2,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { CapturedClip, ClipboardItem, Entities, ItemMetadata } from '../../packages/shared/clip.ts'
 import { isCaptionableVisualClip } from '../../packages/shared/clip-media.ts'
 import { entityKindList } from '../../packages/shared/entities.ts'
+import { holdsKey } from '../../packages/shared/key-texts.ts'
 import { inferUrlPageTitleFromBrowserContext } from '../../packages/shared/page-titles.ts'
 import { detectProvenance } from '../../packages/shared/provenance.ts'
 import { videoLinkThumbnailUrl } from '../../packages/shared/youtube-links.ts'
@@ -193,16 +194,25 @@ async function findSource(context: EnrichmentContext, capture: StoredCapture): P
 
 const removeFiles = ({ assetStore }: EnrichmentContext, { item }: StoredCapture) => assetStore.removeClip(item.id)
 
+/** A harmless-looking copy may have joined a clip that the user has marked. */
+const isSecret = (context: EnrichmentContext, { item, sensitive }: StoredCapture): boolean =>
+  sensitive || storedMetadata(context, item.id).sensitive === true
+
 /** Asks the cloud whether a text that looks harmless is a secret. */
-async function probeSensitivity(context: EnrichmentContext, { item, clip, sensitive }: StoredCapture): Promise<void> {
+async function probeSensitivity(context: EnrichmentContext, capture: StoredCapture): Promise<void> {
+  const { item, clip } = capture
   const { aiEnabled, detectSensitiveContent } = context.settings
   const text = getPlainText(clip)
-  if (!context.cloud || !aiEnabled || !detectSensitiveContent || sensitive || !isText(clip) || !text.trim()) return
+  if (!context.cloud || !aiEnabled || !detectSensitiveContent || !isText(clip) || !text.trim()) return
+  if (isSecret(context, capture) || holdsKey(text)) return
   const reply = await context.cloud.aiComplete({ action: 'classify', text })
   if (/^\s*yes\b/i.test(reply)) addToClip(context, item.id, { sensitive: true })
 }
 
-async function queueForCloud({ settings, cloud }: EnrichmentContext, { item, clip }: StoredCapture): Promise<void> {
+async function queueForCloud(context: EnrichmentContext, capture: StoredCapture): Promise<void> {
+  if (isSecret(context, capture)) return
+  const { settings, cloud } = context
+  const { item, clip } = capture
   if (settings.aiImageCaptions && (clip.type === 'image' || isCaptionableVisualClip(item))) cloud?.captionLater(item.id)
   if (settings.aiEnabled && clip.type !== 'image') cloud?.searchContextLater(item.id)
 }

@@ -394,7 +394,7 @@ export class ClipboardMonitor {
     const isPicture = clip.type === 'image'
     const hash = isPicture && !(await seen.wasPicture(clip)) ? contentHash(clip) : clipIdentityHash(clip)
     const isSynced = isPicture && (await this.#isFromOtherDevice(clip, now))
-    const sensitive = this.#settings.detectSensitiveContent && isSensitiveCopy(clip, formats)
+    const sensitive = isSensitiveCopy(clip, formats, this.#settings.detectSensitiveContent)
     const isAnew = this.#isCopiedAnew(snapshot, () => database.hashOf(clip), now)
     const copied = { clip, hash, rest, now, isKeep, isAnew, sensitive, isSynced, isLeftOver }
     const judge = () => judgeCopy(copied, seen, this.#rules)

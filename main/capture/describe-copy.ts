@@ -1,9 +1,10 @@
 import type { CapturedClip, ItemMetadata } from '../../packages/shared/clip.ts'
 import { detectColor } from '../../packages/shared/colors.ts'
 import { detectEntities, entityKindList } from '../../packages/shared/entities.ts'
+import { holdsRecoveryCode } from '../../packages/shared/key-texts.ts'
 import type { PlatformId } from '../../packages/shared/platform-id.ts'
 import { detectProvenance } from '../../packages/shared/provenance.ts'
-import { looksSensitive } from '../../packages/shared/sensitive-content.ts'
+import { looksSensitive, MAX_TEXT_SCAN } from '../../packages/shared/sensitive-content.ts'
 import { getDeviceId, getDeviceName } from '../core/device-identity.ts'
 import { startingTransfers } from './file-transfers.ts'
 import { getPlainText } from './clipboard/html-text.ts'
@@ -11,9 +12,12 @@ import { summarizeClipboardFormats } from './clipboard/read-clipboard.ts'
 
 const isText = ({ type }: CapturedClip): boolean => type !== 'image' && type !== 'file'
 
-export function isSensitiveCopy(clip: CapturedClip, formats: readonly string[]): boolean {
+/** Without detection only a recovery code counts: it opens all that the account has. */
+export function isSensitiveCopy(clip: CapturedClip, formats: readonly string[], detects: boolean): boolean {
+  if (!isText(clip)) return false
+  const text = getPlainText(clip)
   const html = clip.type === 'html' ? clip.content : clip.metadata.html
-  return isText(clip) && looksSensitive(getPlainText(clip), { html, formats })
+  return detects ? looksSensitive(text, { html, formats }) : holdsRecoveryCode(text.slice(0, MAX_TEXT_SCAN))
 }
 
 /** What a clip's text tells by itself. */

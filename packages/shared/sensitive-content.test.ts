@@ -17,6 +17,7 @@ describe('secrets', () => {
     '2FA: 9876',
     'mypassword = x',
     'Tr0ub4dor&3',
+    'the code: 8K7K-0000-ABCD-EFGH-JKMN',
   ])('%j is sensitive', (text) => {
     expect(looksSensitive(text)).toBe(true)
   })

@@ -1,3 +1,5 @@
+import { holdsRecoveryCode } from './key-texts.ts'
+
 /** Parts of the names of password managers, whose copies are left alone while the user wants it so. */
 export const PASSWORD_MANAGER_APPS = [
   '1Password',
@@ -12,7 +14,7 @@ export const PASSWORD_MANAGER_APPS = [
 ]
 
 /** Secrets are short, or stand at the head of what was copied. */
-const MAX_TEXT_SCAN = 4_000
+export const MAX_TEXT_SCAN = 4_000
 const MAX_HTML_SCAN = 8_000
 
 const TOKEN_PREFIXES = [
@@ -49,7 +51,11 @@ interface SensitiveHints {
 export function looksSensitive(text: string, hints: SensitiveHints = {}): boolean {
   if (clipboardFormatsLookConcealed(hints.formats) || htmlIndicatesPasswordField(hints.html)) return true
   const sample = text.slice(0, MAX_TEXT_SCAN)
-  return SENSITIVE_PATTERNS.some((pattern) => pattern.test(sample)) || looksLikePasswordValue(sample)
+  return (
+    SENSITIVE_PATTERNS.some((pattern) => pattern.test(sample)) ||
+    holdsRecoveryCode(sample) ||
+    looksLikePasswordValue(sample)
+  )
 }
 
 /** Password managers mark their copies with a "concealed" format, on Linux with a hint of this name. */

@@ -56,14 +56,16 @@ describe('search contexts', () => {
     const hidden = library.upsertItem(textClip('secret', { metadata: { sensitive: true } }))
     const binned = library.upsertItem(textClip('binned'))
     library.softDeleteItem(binned.id)
-    for (const clip of [id, id, hidden.id, binned.id, 'gone']) enricher.enqueue(clip)
+    const keys = ['8K7K-0000-ABCD-EFGH-JKMN', `https://a.example/s?id=x#k=${'k'.repeat(43)}`]
+    const ids = keys.map((key) => library.upsertItem(textClip(`Keep this: ${key}`)).id)
+    for (const clip of [...ids, id, id, hidden.id, binned.id, 'gone']) enricher.enqueue(clip)
     await vi.advanceTimersByTimeAsync(2000)
     enricher.enqueue(id)
     await vi.advanceTimersByTimeAsync(2000)
     expect(ask).toHaveBeenCalledExactlyOnceWith({
       action: 'enrich',
       text: 'x'.repeat(4000),
-      instruction: 'source app: Safari\nwindow: Pets\nurl: https://example.com',
+      instruction: 'source app: Safari\nurl: https://example.com',
     })
     expect(metadataOf(id).searchContext).toMatchObject({ source: 'cloud-ai', summary: 'About cats' })
     expect(library.search({ query: 'cats' })).toHaveLength(1)

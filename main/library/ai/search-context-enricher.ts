@@ -1,4 +1,5 @@
 import type { ClipboardItem } from '../../../packages/shared/clip.ts'
+import { holdsKey } from '../../../packages/shared/key-texts.ts'
 import { aiComplete } from './ai-complete.ts'
 import { aiFailure, AiQueue, type AiQueueWork } from './ai-queue.ts'
 import type { ClipboardDatabase } from '../clipboard-database.ts'
@@ -28,12 +29,12 @@ export function clipTextForEnrich({ type, content, title, preview, metadata }: C
   return content || preview || title
 }
 
+/** Without the window's title, which may be the subject of a mail. */
 function hintsOf({ type, sourceApp, metadata }: ClipboardItem): string {
   const hint = (name: string, value: unknown) => textOf(value) && `${name}: ${textOf(value)}`
   return joinTexts(
     [
       hint('source app', sourceApp),
-      hint('window', metadata.sourceWindowTitle),
       hint('url', metadata.sourceUrl),
       type !== 'text' && type !== 'code' && hint('clip type', type),
     ].map((line) => line || ''),
@@ -85,7 +86,7 @@ export class SearchContextEnricher {
     if (!clip || database.isTrashed(id)) return 'nothing'
     if (clip.metadata.sensitive || clip.metadata.searchContext?.source === 'cloud-ai') return 'nothing'
     const text = clipTextForEnrich(clip)
-    if (!text.trim()) return 'nothing'
+    if (!text.trim() || holdsKey(text)) return 'nothing'
     try {
       const instruction = hintsOf(clip)
       const reply = await aiComplete({
