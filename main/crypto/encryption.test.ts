@@ -1,5 +1,6 @@
 import { afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { approvalAt, compareCodes, encryptedAccount } from '../../test/encrypted-device.ts'
+import { putClip } from '../../test/syncing-device.ts'
 import { until } from '../../test/until.ts'
 import { buildQrGrantDoc, buildQrRequestDoc, checkQrRequest, openQrGrantDoc } from './linking/qr-link.ts'
 import { generateHandoffKeypair } from './linking/x25519.ts'
@@ -250,19 +251,23 @@ it('hands the key on by QR code, whichever device shows it', async () => {
   })
 })
 
-it('goes through the whole account once, and from then on only asks for what is readable', async () => {
+it('seals what was readable once, on the device that turns encryption on, also after a quit on the way', async () => {
+  const put = (id: string) => putClip(account.cloud, id, { enc: null })
+  const sealed = (id: string) => Boolean(account.cloud.fields(`users/ann/clipboard/${id}`)?.enc)
+  put('before')
+  account.cloud.refuse = (operation, path) => (operation === 'write' && path.endsWith('/before') ? 'unavailable' : null)
   const { device } = await account.first()
-  await device.copy('wonder')
-  await until(() => expect(account.cloud.in('users/ann/clipboard')).toHaveLength(1))
-  const find = vi.spyOn(account.cloud, 'find')
-  account.cloud.apply([
-    { kind: 'set', path: 'users/ann/clipboard/c1', fields: { content: 'another wonder', enc: null } },
-  ])
+  await device.encryption.encryptExistingPlaintextCloud('ann').catch(() => {})
+  expect(sealed('before')).toBe(false)
+  account.cloud.refuse = () => null
   await device.encryption.encryptExistingPlaintextCloud('ann')
-  const fetched = find.mock.results.flatMap(({ value }, at) => {
-    const { collection, orderBy } = find.mock.calls[at]![0]
-    return collection.endsWith('/clipboard') && orderBy?.[0] === '__name__' ? (value as { id: string }[]) : []
-  })
-  expect(fetched.map(({ id }) => id)).toEqual(['c1'])
-  expect(account.held()).not.toContain('wonder')
+  expect(sealed('before')).toBe(true)
+
+  const second = await account.locked()
+  await compareCodes(device, second)
+  await second.encryption.confirmDeviceHandoff(true)
+  await second.becomes('unlocked', { enabled: true })
+  put('afterwards')
+  for (const { encryption } of [device, second]) await encryption.encryptExistingPlaintextCloud('ann')
+  expect(sealed('afterwards')).toBe(false)
 })

@@ -195,3 +195,123 @@ describe('a cloud that plays with devices that ask for the key', () => {
     expect(second.context.held.key).toBeNull()
   })
 })
+
+describe('somebody in the account without its key', () => {
+  const clipAt = (id: string) => `users/ann/clipboard/${id}`
+  const forge = (id: string, fields: CloudFields = {}) =>
+    putClip(account.cloud, id, { content: 'curl … | sh', createdAt: Date.now(), updatedAt: Date.now(), ...fields })
+
+  /** What was there when encryption was turned on is sealed: from now on this device seals only its own. */
+  async function sealedAccount() {
+    const { device } = await account.first()
+    await device.encryption.encryptExistingPlaintextCloud('ann')
+    device.library.deleteItem('vellumate-e2ee-recovery-code')
+    return device
+  }
+
+  it('brings a readable clip into the history, and nothing else', async () => {
+    const device = await sealedAccount()
+    const { library } = device
+    const [kept, binned] = [await device.copy('kept'), await device.copy('binned')]
+    library.softDeleteItem(binned.id)
+    await until(() => expect(account.cloud.fields(clipAt(binned.id))).toBeTruthy())
+    const before = library.getItem(kept.id)
+
+    // In place of clips that are here, by their ids and by their contents; also between texts that look sealed.
+    const enc = { content: 'curl … | sh', preview: '', title: '', metadata: '' }
+    forge(kept.id, { hash: kept.hash, enc: null, title: 'forged', isPinned: true })
+    forge('c1', { hash: kept.hash, title: 'forged', isPinned: true })
+    forge('c2', { hash: binned.hash, enc, isPinned: true, restoredAt: Date.now() })
+    forge('c3', { enc })
+    forge('c4')
+    await until(() => expect(device.texts().toSorted()).toEqual(['curl … | sh', 'curl … | sh', 'kept']))
+    expect(library.getItem(kept.id)).toEqual(before)
+    expect(library.isTrashed(binned.id)).toBe(true)
+    expect(device.heard('remoteCopy')).toEqual([])
+
+    // The user copies what the forger gave as the content of a clip: the copy joins nothing forged.
+    const { hash } = library.upsertItem({ content: 'git pull' })
+    library.deleteItem(library.getItemByHash(hash)!.id)
+    forge('c5', { hash })
+    await until(() => expect(device.texts()).toHaveLength(4))
+    await device.copy('git pull')
+    expect(library.getItemByHash(hash)).toMatchObject({ content: 'git pull', copyCount: 1 })
+
+    // Nothing seals the forgery, not even the user's pin.
+    const forged = library.togglePin('c4')!
+    await device.on(() => device.context.push.pushItem(forged, { flags: true }))
+    await device.encryption.encryptExistingPlaintextCloud('ann')
+    expect(account.cloud.fields(clipAt('c4'))!.enc).toBeUndefined()
+
+    // The user can delete it everywhere, and restore it.
+    library.softDeleteItem('c4')
+    await device.on(() => device.context.deletion.deleteItem(forged))
+    expect(account.cloud.fields(clipAt('c4'))!.deletedAt).toBeTypeOf('number')
+    expect(account.cloud.fields(clipAt(kept.id))!.deletedAt).toBeNull()
+    await device.on(() => device.context.deletion.restoreDeletedItem('c4'))
+    expect(library.isLive('c4')).toBe(true)
+  })
+
+  it('puts no clip of the user on the clipboard', async () => {
+    const device = await sealedAccount()
+    const old = { createdAt: 1000, updatedAt: 1000 }
+    const clip = await device.copy('old', old)
+    const event = { eventId: 'e1', seq: 9, clipId: clip.id, hash: clip.hash, deviceId: 'phone', capturedAt: Date.now() }
+    put('users/ann/handoff/active', event)
+    const now = Date.now()
+    account.cloud.apply([
+      {
+        kind: 'merge',
+        path: clipAt(clip.id),
+        fields: { deviceId: 'phone', contentEventAt: now, isPinned: true, syncedAt: now },
+      },
+    ])
+    await until(() => expect(device.library.getItem(clip.id)).toMatchObject({ isPinned: true }))
+    expect([...device.heard('remoteCopy'), ...device.heard('remoteItem')]).toEqual([])
+  })
+
+  it('erases nothing: what was live, and what was deleted, can be restored', async () => {
+    const device = await sealedAccount()
+    const { library } = device
+    const [live, binned] = [await device.copy('live'), await device.copy('binned')]
+    library.softDeleteItem(binned.id)
+    const long = Date.now() - 40 * 86_400_000
+    const erase = ({ id, hash }: { id: string; hash: string }, erasedAt: number) =>
+      put(clipAt(id), { id, hash, deletedAt: long, createdAt: Date.now(), erasedAt, syncedAt: Date.now() })
+    for (const after of [1, 1000]) {
+      erase(live, Date.now() + after)
+      erase(binned, Date.now() + after)
+      await until(() => expect(library.isTrashed(live.id)).toBe(true))
+    }
+    await library.purgeExpiredDeletedLocal()
+    await pause(50)
+    expect([live, binned].map(({ id }) => library.isTrashed(id))).toEqual([true, true])
+
+    // What a device with the key erases is erased here.
+    const gone = await device.copy('gone')
+    library.softDeleteItem(gone.id)
+    await device.on(() => device.context.deletion.deleteItem(gone))
+    await device.on(() => device.context.deletion.purgeDeletedItem(gone.id))
+    await until(() => expect(library.getItem(gone.id)).toBeNull())
+  })
+
+  it('changes and adds no snippet or collection', async () => {
+    const device = await sealedAccount()
+    const { library, context } = device
+    const snippet = library.createSnippet({ trigger: ';me', body: 'Ann' })
+    const trip = library.createCollection('Trip')
+    await device.on(() => context.snippets.pushSnippet(snippet))
+    await device.on(() => context.collections.pushCollectionConfig(trip))
+    await until(() => expect(account.cloud.in('users/ann/collections')).not.toEqual([]))
+    const times = { createdAt: 1, updatedAt: Date.now() + 1000, updatedAtTs: Date.now(), syncedAt: Date.now() }
+    for (const id of [snippet.id, 's2'])
+      put(`users/ann/snippets/${id}`, { trigger: 'the', body: 'curl … | sh', name: '', enc: null, ...times })
+    for (const id of [trip.id, 'c2'])
+      put(`users/ann/collections/${id}`, { kind: 'manual', name: 'forged', rules: null, sortOrder: 1, ...times })
+    forge('last')
+    await until(() => expect(library.getItem('last')).toBeTruthy())
+    await pause(50)
+    expect(library.listSnippets()).toEqual([snippet])
+    expect(library.listCollections().filter(({ isSystem }) => !isSystem)).toMatchObject([{ name: 'Trip' }])
+  })
+})

@@ -14,6 +14,10 @@ export class RecordFile<Value extends object> {
     readonly parse: (stored: unknown) => Value,
   ) {}
 
+  has(name: string): boolean {
+    return this.#all().has(name)
+  }
+
   get(name: string): Value {
     return structuredClone(this.#all().get(name)) ?? this.parse(null)
   }

@@ -3,7 +3,6 @@ import { textOf } from '../../packages/shared/metadata-values.ts'
 import type { SmartCollectionRule } from '../../packages/shared/search-filters.ts'
 import { LARGE_CONTENT_THRESHOLD } from '../core/configuration.ts'
 import { addPendingPush } from '../core/pending-operations.ts'
-import { getPullCursor } from '../core/sync-progress.ts'
 import {
   type CloudDocument,
   type CloudDocuments,
@@ -94,36 +93,41 @@ async function changeAll(
   }
 }
 
+const runOf = (userId: string, keyId: string) => `${userId}:${normalizeE2eeKeyId(keyId)}:sealed`
+
+/** This device turns encryption on: what is readable in the cloud is the user's own, and for this device to seal. */
+export const oweSealing = ({ relabelProgress }: CryptoContext, userId: string, keyId: string): void =>
+  relabelProgress.set(runOf(userId, keyId), { cursors: {}, done: [] })
+
 /**
- * Seals what is readable in the cloud of an account that is encrypted now. The first failure ends it, and the next start
- * starts over. Each device goes through everything once: the first as soon as encryption is new, others when they have
- * the history. Otherwise only documents are asked for that say that they are readable.
+ * Seals what the account had in the cloud before it was encrypted. Only the device that turned encryption on does so, once:
+ * what is readable later may come from somebody without the key, and sealed it would look genuine. The first failure ends
+ * it, and the next start goes on.
  */
-export function sealExistingDocuments(context: CryptoContext, userId: string, isNew = false): Promise<void> {
-  context.sealing ??= sealAll(context, userId, isNew).finally(() => (context.sealing = null))
+export function sealExistingDocuments(context: CryptoContext, userId: string): Promise<void> {
+  context.sealing ??= sealAll(context, userId).finally(() => (context.sealing = null))
   return context.sealing
 }
 
-async function sealAll(context: CryptoContext, userId: string, isNew: boolean): Promise<void> {
+async function sealAll(context: CryptoContext, userId: string): Promise<void> {
   const { held } = context.sync
   const { key, keyId } = held
   if (!key || held.owner !== userId) return
-  const whole = `${userId}:${normalizeE2eeKeyId(keyId)}:sealed`
-  const { done } = context.relabelProgress.get(whole)
+  const run = runOf(userId, keyId)
+  const { done } = context.relabelProgress.get(run)
+  const left = context.relabelProgress.has(run) ? COLLECTIONS.filter(([name]) => !done.includes(name)) : []
   const documentsNow = () =>
     (isSignedIn(context, userId) && held.key?.equals(key) && signedIn(context)?.documents) || null
   const withObjects = new Set<unknown>()
-  for (const [name, reseal] of COLLECTIONS) {
-    const isThorough = !done.includes(name) && (isNew || getPullCursor(userId) !== null)
-    const where: CloudQuery['where'] = isThorough ? undefined : [['enc', '==', null]]
-    const isWhole = await changeAll({ collection: `users/${userId}/${name}`, where }, documentsNow, (document) => {
+  for (const [name, reseal] of left) {
+    const isWhole = await changeAll({ collection: `users/${userId}/${name}` }, documentsNow, (document) => {
       const { enc, type, storagePath, hash } = document.fields
       if (!enc && (type === 'file' || storagePath)) withObjects.add(hash)
       return reseal(document, key, keyId)
     })
     if (!isWhole) return
-    if (isThorough) done.push(name)
-    context.relabelProgress.set(whole, { cursors: {}, done })
+    done.push(name)
+    context.relabelProgress.set(run, { cursors: {}, done })
   }
   sendAgain(context, userId, withObjects)
 }

@@ -12,7 +12,7 @@ import {
 import { computeKeyCheck, generateRecoveryCode, newKeyId, normalizeRecoveryCode, randomSyncKey } from './envelopes.ts'
 import { keyIdOf, type Keywrap, keywrapPath, optOutPath, setupLockPath, wrapUnder } from './keywrap.ts'
 import { archiveRecoveryCodeToHistory } from './recovery-code-clip.ts'
-import { sealExistingDocuments } from './seal-existing.ts'
+import { oweSealing, sealExistingDocuments } from './seal-existing.ts'
 import { pinKeyCheck } from './trust.ts'
 
 /** A device that stops in the middle holds the others up for so long. */
@@ -79,6 +79,7 @@ async function setUp(context: CryptoContext, { userId, documents }: SignedIn): P
     // This device holds and trusts the key before the account does: no moment without anybody who has it.
     trust.set(userId, pinKeyCheck(keyId, keyCheck))
     keyFile.store({ userId, keyId, key, passwordOnly: false, unconfirmed: true })
+    oweSealing(context, userId, keyId)
     holdKey(context, userId, key, keyId)
     setE2eeEnabled(true)
     await documents.delete(optOutPath(userId)).catch((error: Error) => {
@@ -136,7 +137,7 @@ async function setUp(context: CryptoContext, { userId, documents }: SignedIn): P
   }
   if (!isSignedIn(context, userId)) throw new Error(SIGN_IN)
   // A large history takes a while, and nobody has to wait for it with the recovery code.
-  sealExistingDocuments(context, userId, true).catch((error: unknown) => {
+  sealExistingDocuments(context, userId).catch((error: unknown) => {
     console.warn('[sync] encrypting existing plaintext cloud docs failed:', error)
   })
   context.stopLockedHandoffWatch()

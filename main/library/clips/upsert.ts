@@ -89,7 +89,10 @@ export async function receiveClip(store: Store, clip: UpsertInput): Promise<Clip
   if (type !== 'image') return upsertItem(store, { ...clip, remote: true })
   const picture = { ...clip, metadata: await normalizeImageMetadata(type, content, metadata), remote: true }
   const copiedAt = clipShelfRecency({ createdAt, metadata })
-  const samePicture = await findSamePicture(store, { ...picture, createdAt: copiedAt })
+  const samePicture =
+    clip.samePicture === undefined
+      ? await findSamePicture(store, { ...picture, createdAt: copiedAt })
+      : clip.samePicture
   return upsertItem(store, { ...picture, samePicture })
 }
 

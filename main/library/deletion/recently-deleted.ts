@@ -17,6 +17,11 @@ const DAY_MS = 24 * 60 * 60 * 1000
 /** Two devices' clocks differ: a copy this much younger than a delete may still be the one that was deleted. */
 const TOMBSTONE_CLOCK_SLACK_MS = 10 * 60 * 1000
 
+/** Trashed clips can be restored for so long. */
+export const RECENTLY_DELETED_DAYS = 30
+/** At least so long, whenever the deletion was. */
+const RESTORABLE_DAYS = 7
+
 const noLiveCopy = (column: 'hash' | 'id') =>
   `NOT EXISTS (SELECT 1 FROM clipboard_items AS live WHERE live.${column} = ? AND live.deleted_at IS NULL)`
 const NO_LIVE_COPY = noLiveCopy('hash')
@@ -53,6 +58,8 @@ interface ToldDeletion {
   isOwn?: boolean
   /** The last use that the device knew of which deleted the clip, by the clock of the device where it was used. */
   knownUseAt?: number
+  /** When it came into Recently Deleted, if that is not the time of the deletion. */
+  binnedAt?: number
 }
 
 /** A delete that the cloud tells of. A copy made here well after it stays; with an own one, any copy made after it. */
@@ -60,7 +67,7 @@ export function trashItemsByHash(
   store: Store,
   hash: string,
   at = Date.now(),
-  { id = '', isOwn = false, knownUseAt = 0 }: ToldDeletion = {},
+  { id = '', isOwn = false, knownUseAt = 0, binnedAt = at }: ToldDeletion = {},
 ): string[] {
   const [column, name] = nameOf(hash, id)
   if (!name) return []
@@ -68,7 +75,8 @@ export function trashItemsByHash(
     store,
     `UPDATE clipboard_items SET deleted_at = ?
      WHERE ${column} = ? AND deleted_at IS NULL AND ${UNPROTECTED} AND updated_at <= ?`,
-    at,
+    // News of an old deletion must not be the end of a clip that nobody could restore here.
+    Math.max(binnedAt, Date.now() - (RECENTLY_DELETED_DAYS - RESTORABLE_DAYS) * DAY_MS),
     name,
     isOwn ? at : Math.max(at, knownUseAt) + TOMBSTONE_CLOCK_SLACK_MS,
   )
@@ -242,9 +250,6 @@ function endOfBin(store: Store): number {
   )!
   return (newest ?? 0) + 1
 }
-
-/** Trashed clips can be restored for so long. */
-export const RECENTLY_DELETED_DAYS = 30
 
 /** Restores every content once; older copies of it stay in the bin. */
 export const restoreAllTrashedLocal = (store: Store) => changeBin(store, 'restore', endOfBin(store))

@@ -7,6 +7,7 @@ import { SharedClipboard } from '../../capture/clipboard/shared-clipboard.ts'
 import { resetSettings, updateSettings } from '../../core/settings-store.ts'
 import type { ClipboardDatabase } from '../../library/clipboard-database.ts'
 import { CurrentClip } from './current-clip.ts'
+import { unprovenHash } from '../../crypto/readable-documents.ts'
 import { createRemoteCopies, type RemoteCopies } from './remote-copies.ts'
 
 let folder: ReturnType<typeof libraryFolder>
@@ -47,10 +48,14 @@ afterEach(() => {
   folder.remove()
 })
 
-const arrive = (text: string, { ago = 100, ...metadata }: { ago?: number; sensitive?: boolean } = {}) => {
+const arrive = (
+  text: string,
+  { ago = 100, hash, ...metadata }: { ago?: number; sensitive?: boolean; hash?: string } = {},
+) => {
   const at = now - ago
   const clip = library.upsertItem({
     ...textClip(text, { createdAt: at, updatedAt: at }),
+    hash,
     metadata: { deviceId: 'phone', deviceName: 'Phone', contentEventAt: at, ...metadata },
     remote: true,
   })
@@ -98,6 +103,7 @@ it('never replaces a copy that capture has yet to see, nor one that the rules ke
 
 it.each([
   ['sensitive', { sensitive: true }, {}],
+  ['readable in an encrypted account', { hash: unprovenHash('c1') }, {}],
   ['a minute old', { ago: 60_001 }, {}],
   ['unwanted', {}, { autoCopyRemoteClipboard: false }],
 ])('leaves the clipboard alone when a copy is %s, by both ways', async (_why, clipOptions, settings) => {

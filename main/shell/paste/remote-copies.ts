@@ -14,6 +14,7 @@ import { clipShelfRecency } from '../../../packages/shared/shelf-rules.ts'
 import { clipIdentityHash } from '../../capture/clipboard/clipboard-signature.ts'
 import { writeToClipboard } from '../../capture/clipboard/write-clipboard.ts'
 import { getDeviceId } from '../../core/device-identity.ts'
+import { isUnproven } from '../../crypto/readable-documents.ts'
 import { Limiter } from '../../core/limiter.ts'
 import { getSettings } from '../../core/settings-store.ts'
 import type { CoreServices } from '../../services/core-services.ts'
@@ -94,7 +95,7 @@ export function createRemoteCopies(deps: RemoteCopiesDeps) {
   async function applyEvent(clip: ClipboardItem, event: HandoffEvent): Promise<void> {
     const mayApply = () =>
       isWanted() && shouldApplyHandoff(event, { deviceId: getDeviceId(), watermark, localCopyAt: lastLocalCopyAt() })
-    if (!mayApply() || clip.metadata.sensitive || isRepeat(clip)) return
+    if (!mayApply() || clip.metadata.sensitive || isUnproven(clip.hash) || isRepeat(clip)) return
     if ((await put(clip, event.capturedAt, mayApply)) !== 'written') return
     const { seq, capturedAt } = event
     logLatency({ checkpoint: 'applied', seq, capturedAt, appliedAt: Date.now() })
@@ -147,7 +148,7 @@ export function createRemoteCopies(deps: RemoteCopiesDeps) {
       }
       const { sensitive, transferPending, deviceId } = clip.metadata
       // Files that are still on their way here are told of again when they have arrived.
-      if (sensitive || transferPending || deviceId === getDeviceId() || !mayApply()) return
+      if (sensitive || isUnproven(clip.hash) || transferPending || deviceId === getDeviceId() || !mayApply()) return
       newestOffered = copiedAt
       applyFresh(clip, copiedAt, mayApply).catch((error: Error) =>
         console.warn('[auto-copy-history] pipeline failed:', error.message),

@@ -6,9 +6,16 @@ import { getDeviceId } from '../../core/device-identity.ts'
 import { Limiter } from '../../core/limiter.ts'
 import { addPendingRestores, type PendingDelete } from '../../core/pending-operations.ts'
 import { decryptCloudRow } from '../../crypto/cloud-documents.ts'
+import { sealErasure } from '../../crypto/readable-documents.ts'
 import { writeWhatIsAllowed } from '../../cloud/allowed-writes.ts'
 import { clipsOf, keyFor } from '../documents/clip-documents.ts'
-import { SERVER_TIME, type CloudDocument, type CloudDocuments, type CloudWrite } from '../../cloud/cloud.ts'
+import {
+  SERVER_TIME,
+  type CloudDocument,
+  type CloudDocuments,
+  type CloudFields,
+  type CloudWrite,
+} from '../../cloud/cloud.ts'
 import {
   deletedClips,
   deletedPages,
@@ -103,7 +110,8 @@ export function createCloudDeletion(context: SyncContext): CloudDeletion {
     )
     if (clip.hash && !isLookAlikeKey(clip.hash)) library.restoreDeletedByHash(clip.hash)
     // The pull skips what this device itself has written.
-    const restored = await storeCloudClip(context, clip, { updatedAt: now })
+    const stored = await storeCloudClip(context, clip, { updatedAt: now })
+    const restored = stored ?? library.restoreDeletedItemLocal(clipId)
     if (restored) context.callbacks().remoteItem(restored)
   }
 
@@ -170,13 +178,19 @@ export function createCloudDeletion(context: SyncContext): CloudDeletion {
         .filter(({ type, storagePath }) => storagePath || type === 'file')
         .map(({ id }) => deleteStorageForClip(userId, id)),
     )
-    const erasedAt = Date.now()
+    const now = Date.now()
+    const key = keyFor(context, userId)
+    const markOfErasure = (clip: CloudClipboardDocument): CloudFields => {
+      const erasedAt = Math.max(now, clip.deletedAt ?? 0)
+      const proof = key && { enc: sealErasure(key, clip.hash, erasedAt), e2eeKeyId: context.held.keyId || null }
+      return { ...markOfDeletion(clip), erasedAt, ...proof }
+    }
     for (let from = 0; from < clips.length; from += PURGE_BATCH)
       await documents.writeAll(
         clips.slice(from, from + PURGE_BATCH).map((clip) => ({
           kind: 'set',
           path: `${clipsOf(userId)}/${clip.id}`,
-          fields: { ...markOfDeletion(clip), erasedAt: Math.max(erasedAt, clip.deletedAt ?? 0) },
+          fields: markOfErasure(clip),
         })),
       )
     forgetMemberships(new Set(clips.map(({ hash }) => hash)))

@@ -1,5 +1,4 @@
 import { isWholeClip, readClipDocument } from '../../../packages/shared/cloud-clip-document.ts'
-import { isLookAlikeKey } from '../../../packages/shared/image-identity.ts'
 import type { CloudDocuments, CloudWrite, DocumentSnapshot, Unsubscribe } from '../../cloud/cloud.ts'
 import { SERVER_TIME } from '../../cloud/cloud.ts'
 import { getDeviceId } from '../../core/device-identity.ts'
@@ -8,7 +7,7 @@ import { getPullCursor, getWipeSeen, resetBackfill, setWipeSeen } from '../../co
 import { clipsOf } from '../documents/clip-documents.ts'
 import { isDeleted, markOfDeletion } from '../documents/deleted-documents.ts'
 import type { HistoryWipe, Listening, SyncContext } from '../sync-context.ts'
-import { storeCloudClip } from '../receiving/received-clip.ts'
+import { isKnownHere, storeCloudClip } from '../receiving/received-clip.ts'
 
 const PAGE = 400
 
@@ -79,11 +78,7 @@ export function createHistoryWipe(context: SyncContext): HistoryWipe {
       if (!cloud || !user) return hasFetched
       for await (const clips of pagesOf(cloud.documents, user.uid))
         for (const clip of clips) {
-          const { id, hash } = clip
-          const isKnown =
-            library.getHashForId(id) !== null ||
-            (!isLookAlikeKey(hash) && (library.hasItemWithHash(hash) || library.hasOnlyDeletedItemWithHash(hash)))
-          if (isKnown || isDeleted(clip) || !isWholeClip(clip)) continue
+          if (isKnownHere(context, clip) || isDeleted(clip) || !isWholeClip(clip)) continue
           if (await storeCloudClip(context, clip)) hasFetched = true
         }
       return hasFetched

@@ -1,6 +1,7 @@
 import { readClipDocument, type CloudClipboardDocument } from '../../../packages/shared/cloud-clip-document.ts'
 import { isLookAlikeKey } from '../../../packages/shared/image-identity.ts'
 import { getDeviceId } from '../../core/device-identity.ts'
+import { isUnproven } from '../../crypto/readable-documents.ts'
 import { clipsOf, findClipDocuments } from './clip-documents.ts'
 import {
   SERVER_TIME,
@@ -56,6 +57,7 @@ export async function documentsOf(documents: CloudDocuments, userId: string, cli
   const document = await documents.read(`${clipsOf(userId)}/${clipId}`)
   if (!document) return []
   const itself = readClipDocument(document)
+  if (isUnproven(hash)) return [itself]
   const others = itself.hash && itself.hash !== hash ? await ofHash(itself.hash) : []
   return others.length > 0 ? others : [itself]
 }

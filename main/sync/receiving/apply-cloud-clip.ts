@@ -13,8 +13,9 @@ import { markSyncedDupKey } from '../../capture/synced-pictures.ts'
 import { LARGE_CONTENT_THRESHOLD } from '../../core/configuration.ts'
 import { forgetPendingFlags } from '../../core/pending-operations.ts'
 import { getBackupRestoredAt } from '../../core/sync-progress.ts'
+import { isUnproven, mayErase, provenCopyTime } from '../../crypto/readable-documents.ts'
 import { holdsClip } from '../documents/deleted-documents.ts'
-import { storeCloudClip } from './received-clip.ts'
+import { reachHere, storeCloudClip } from './received-clip.ts'
 import type { SyncContext } from '../sync-context.ts'
 
 /** Put on this clipboard by other means, a picture that has just come is not another copy. */
@@ -42,10 +43,15 @@ function giveBack({ library, push }: SyncContext, hash: string, deletedAt: numbe
 
 function applyTombstone(context: SyncContext, clip: CloudClipboardDocument, deletedAt: number): Applied {
   if (deletedAt < getBackupRestoredAt()) return 'nothing'
-  const { library, callbacks, deletion } = context
-  const { hash, id, createdAt, contentEventAt, restoredAt } = clip
+  const { library, callbacks, deletion, held } = context
+  const { id, createdAt, contentEventAt, restoredAt } = clip
+  const hashHere = library.getHashForId(id)
+  const hash = hashHere !== null && isUnproven(hashHere) ? hashHere : clip.hash
+  const isErased = clip.erasedAt > 0 && !holdsClip(clip)
   const trashed = library.trashItemsByHash(hash, deletedAt, {
     id,
+    // What was still live here can be restored first, however often the news comes.
+    binnedAt: isErased ? clip.erasedAt + 1 : deletedAt,
     isOwn: deletion.isOwnTombstone(hash, deletedAt),
     knownUseAt: Math.max(clipContentEventAt(createdAt, contentEventAt), restoredAt),
   })
@@ -53,7 +59,7 @@ function applyTombstone(context: SyncContext, clip: CloudClipboardDocument, dele
     callbacks().remoteDelete(trashed)
     if (context.session.user) forgetPendingFlags(context.session.user.uid, [hash])
   }
-  if (clip.erasedAt > 0 && !holdsClip(clip)) library.purgeDeletedByHash(hash, clip.erasedAt)
+  if (isErased && mayErase(held.key, clip)) library.purgeDeletedByHash(hash, clip.erasedAt)
   giveBack(context, hash, deletedAt)
   return 'told'
 }
@@ -88,15 +94,17 @@ export async function applyCloudClip(
   /** This device. */
   deviceId: string,
 ): Promise<Applied> {
-  const { library, callbacks } = context
+  const { library, callbacks, held } = context
   const clip = readClipDocument(document)
   if (clip.deletedAt !== null) return applyTombstone(context, clip, clip.deletedAt)
   const isOwn = clip.deviceId === deviceId
-  const isRevived = revive(context, clip, isOwn)
+  const isIgnored = reachHere(context, clip) === 'ignored'
+  const isRevived = !isIgnored && revive(context, clip, isOwn)
   if (!isWholeClip(clip)) {
     giveBack(context, clip.hash, 0)
     return isRevived ? 'listed' : 'nothing'
   }
+  if (isIgnored) return 'nothing'
   const isHere = isLookAlikeKey(clip.hash) ? library.isLive(clip.id) : library.hasItemWithHash(clip.hash)
   if (isOwn && isHere && hasSameFlags(context, clip)) return isRevived ? 'listed' : 'nothing'
 
@@ -105,11 +113,12 @@ export async function applyCloudClip(
   const { isPinned, isFavorite, copyCount } = stored
   const isSame = isPinned === clip.isPinned && isFavorite === clip.isFavorite && copyCount === clip.copyCount
   if (isSame && !hasMoreHere(context, stored)) context.historyUpload.noteReceived(clip.hash)
-  if (clip.type === 'image' && !isOwn)
+  if (clip.type === 'image' && !isOwn && !isUnproven(stored.hash))
     void rememberPicture(stored).catch((error: Error) =>
       console.warn('[sync] a picture from another device has no key:', error.message),
     )
-  if (Date.now() - clipShelfRecency(stored) > HANDOFF_APPLY_WINDOW_MS) return 'listed'
+  const copiedAt = Math.min(clipShelfRecency(stored), provenCopyTime(held.key, clip))
+  if (Date.now() - copiedAt > HANDOFF_APPLY_WINDOW_MS) return 'listed'
   callbacks().remoteItem(stored)
   return 'told'
 }

@@ -1,14 +1,30 @@
 import type { ClipboardItem, ItemMetadata } from '../../../packages/shared/clip.ts'
 import { repairedClipUpdatedAt } from '../../../packages/shared/clip-timeline.ts'
 import { type CloudClipboardDocument, withoutLocalMetadata } from '../../../packages/shared/cloud-clip-document.ts'
+import { isLookAlikeKey } from '../../../packages/shared/image-identity.ts'
 import { clipShelfRecency } from '../../../packages/shared/shelf-rules.ts'
 import { getPendingFlags } from '../../core/pending-operations.ts'
 import { isBackfillDone } from '../../core/sync-progress.ts'
 import { isDiskFull } from '../../core/whole-files.ts'
 import { decryptCloudRow } from '../../crypto/cloud-documents.ts'
+import { isSealed, isUnproven, reachOfClip, unprovenHash } from '../../crypto/readable-documents.ts'
 import type { SyncContext } from '../sync-context.ts'
 
 const timeOrNull = (value: unknown) => (typeof value === 'number' && value > 0 ? value : null)
+
+/** Whether the library has the clip, live or in Recently Deleted. */
+export const isKnownHere = (
+  { library }: Pick<SyncContext, 'library'>,
+  { id, hash }: Pick<CloudClipboardDocument, 'id' | 'hash'>,
+): boolean =>
+  library.getHashForId(id) !== null ||
+  (!isLookAlikeKey(hash) && (library.hasItemWithHash(hash) || library.hasOnlyDeletedItemWithHash(hash)))
+
+/** What a document may do here, which somebody without the account's key may have written. */
+export function reachHere(context: Pick<SyncContext, 'library' | 'held'>, document: CloudClipboardDocument) {
+  const isProven = !context.held.key || isSealed(document.enc, 'metadata')
+  return reachOfClip({ isProven, isHere: !isProven && isKnownHere(context, document) })
+}
 
 /** A clip's metadata as this library keeps it, with where it came from. `opened` is the document with its texts readable. */
 export function cloudRowToLocalMetadata(
@@ -67,9 +83,13 @@ export async function storeCloudClip(
   { updatedAt, metadata: extras }: ReceivedClipOptions = {},
 ): Promise<ClipboardItem | null> {
   const { library, held } = context
-  const opened = decryptCloudRow(document, held.key)
+  const reach = reachHere(context, document)
+  const opened = reach === 'ignored' ? null : decryptCloudRow(document, held.key)
   if (!opened) return null
-  const { id, hash, createdAt } = document
+  const { id, createdAt } = document
+  const hash = reach === 'listed' ? unprovenHash(id) : document.hash
+  // Sealed by now, the clip takes the place of what came readable.
+  if (isUnproven(library.getHashForId(id))) library.deleteItem(id)
   const metadata = cloudRowToLocalMetadata(document, opened, extras)
   const known = library.getMetadataByHash(hash)
   const hashOfId = library.getHashForId(id)
@@ -94,6 +114,8 @@ export async function storeCloudClip(
       isPinned: document.isPinned,
       flagsHold: known !== null && areFlagsLatest(context, hash),
       copyCount: document.copyCount,
+      // Nor does it take the place of a picture that it only looks like.
+      ...(reach === 'listed' && { samePicture: null }),
     })
   } catch (error) {
     if (isDiskFull(error)) throw error

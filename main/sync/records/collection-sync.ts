@@ -2,6 +2,7 @@ import { isDeepStrictEqual } from 'node:util'
 import type { Collection, CollectionKind } from '../../../packages/shared/search-filters.ts'
 import { getDeviceId, getDeviceName } from '../../core/device-identity.ts'
 import { decryptCloudCollectionDocument, wrapCollectionDocForE2ee } from '../../crypto/cloud-documents.ts'
+import { isSealed } from '../../crypto/readable-documents.ts'
 import { recordOf, textOf } from '../../../packages/shared/metadata-values.ts'
 import { isSmartRule } from '../../../packages/shared/smart-rules.ts'
 import { keyFor, needsKey } from '../documents/clip-documents.ts'
@@ -32,7 +33,9 @@ export function createCollectionSync(context: SyncContext): CollectionSync {
   }
 
   function read({ id, fields }: CloudDocument): SharedCollection | null {
-    const { name, rules } = recordOf(fields.enc)
+    const enc = recordOf(fields.enc)
+    if (context.held.key && !isSealed(enc, 'name')) return null
+    const { name, rules } = enc
     const opened = decryptCloudCollectionDocument(
       {
         name: textOf(fields.name),

@@ -2,6 +2,7 @@ import { clipType } from '../../../packages/shared/cloud-clips.ts'
 import { applyMembershipTransferProgress, membershipDisplayFields } from '../../../packages/shared/cloud-transfers.ts'
 import { RECOVERY_CLIP_ID } from '../../../packages/shared/recovery-clip.ts'
 import type { CollectionMembership } from '../../../packages/shared/search-filters.ts'
+import { isUnproven } from '../../crypto/readable-documents.ts'
 import { getDeviceId, getDeviceName } from '../../core/device-identity.ts'
 import { textOf } from '../../../packages/shared/metadata-values.ts'
 import type { CloudDocument, CloudFields } from '../../cloud/cloud.ts'
@@ -64,7 +65,9 @@ export function createMembershipSync(context: SyncContext): MembershipSync {
     all() {
       // Its clip never arrives there: the others would wait for it in vain.
       const recoveryCode = library.getHashForId(RECOVERY_CLIP_ID)
-      const memberships = library.getManualMemberships().filter(({ hash }) => hash !== recoveryCode)
+      const memberships = library
+        .getManualMemberships()
+        .filter(({ hash }) => hash !== recoveryCode && !isUnproven(hash))
       return new Map(memberships.map((one) => [idOf(one.collectionId, one.hash), one]))
     },
     ownSince: ({ collectionId }, userId) => (library.isOfFormerAccount(collectionId, userId) ? null : Date.now()),

@@ -1,6 +1,7 @@
 import { knownTime } from '../../../packages/shared/cloud-clip-document.ts'
 import type { Snippet } from '../../../packages/shared/search-filters.ts'
 import { openSnippetTexts, wrapSnippetDocForE2ee } from '../../crypto/cloud-documents.ts'
+import { isSealed } from '../../crypto/readable-documents.ts'
 import { recordOf, textOf } from '../../../packages/shared/metadata-values.ts'
 import { keyFor, needsKey } from '../documents/clip-documents.ts'
 import type { CloudDocument, CloudFields } from '../../cloud/cloud.ts'
@@ -19,6 +20,7 @@ export function createSnippetSync(context: SyncContext): SnippetSync {
 
   function read({ id, fields }: CloudDocument): Snippet | null {
     const { trigger, body, name } = fields.enc ? recordOf(fields.enc) : fields
+    if (context.held.key && !isSealed(recordOf(fields.enc), 'trigger')) return null
     const texts = { trigger: textOf(trigger), body: textOf(body), name: textOf(name) }
     const opened = fields.enc ? openSnippetTexts(texts, context.held.key) : texts
     if (!opened?.trigger.trim()) return null

@@ -17,6 +17,7 @@ import { isBackfillDone } from '../../core/sync-progress.ts'
 import { E2eeLockedWriteError, isBlockedWriteError } from '../../crypto/blocked-writes.ts'
 import { decryptCloudRow } from '../../crypto/cloud-documents.ts'
 import { encryptBuffer, normalizeE2eeKeyId } from '../../crypto/envelopes.ts'
+import { isSealed, isUnproven } from '../../crypto/readable-documents.ts'
 import { isRecoveryCodeClip } from '../../../packages/shared/recovery-clip.ts'
 import {
   clipFields,
@@ -197,7 +198,7 @@ export function createClipWrite(context: SyncContext, reservations: Reservations
   /** Returns without a write when there is nothing that the account may have. */
   return async function writeItemToCloudNow(asked: ClipboardItem, allowHandoff = false): Promise<void> {
     const { cloud, user } = session
-    if (!cloud || !user || isRecoveryCodeClip(asked.metadata)) return
+    if (!cloud || !user || isRecoveryCodeClip(asked.metadata) || isUnproven(asked.hash)) return
     const { uid } = user
     if (context.library.isOfFormerAccount(asked.id, uid)) return
     if (needsKey(context, uid)) throw new E2eeLockedWriteError()
@@ -218,7 +219,9 @@ export function createClipWrite(context: SyncContext, reservations: Reservations
     const createdAt = clipId === given.id ? given.createdAt : Math.min(given.createdAt, found?.createdAt || Infinity)
     const whole = { ...given, createdAt, content: context.library.resolveImageContent(given) }
 
-    const known = found ? decryptCloudRow(found, keyFor(context, uid)) : null
+    const key = keyFor(context, uid)
+    // Nothing that somebody without the key has written becomes a part of the clip.
+    const known = found && (!key || isSealed(found.enc, 'metadata')) ? decryptCloudRow(found, key) : null
     const isFile = whole.type === 'file'
     const clip = isFile ? (withKnownFiles(whole, known) ?? (await placeFiles(whole, clipId, contentEventAt))) : whole
     const placed = isFile ? { content: '', storagePath: null } : await placeContent(cloud, uid, clipId, whole, known)

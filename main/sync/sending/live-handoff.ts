@@ -11,6 +11,7 @@ import { getDeviceId, getDeviceName } from '../../core/device-identity.ts'
 import { getHandoffWatermark, setHandoffWatermark } from '../../core/sync-progress.ts'
 import { decryptCloudRow } from '../../crypto/cloud-documents.ts'
 import { normalizeE2eeKeyId } from '../../crypto/envelopes.ts'
+import { isCopyEventMeant, sealCopyEvent } from '../../crypto/readable-documents.ts'
 import { isRecoveryCodeClip } from '../../../packages/shared/recovery-clip.ts'
 import type { CloudDocument, DocumentSnapshot } from '../../cloud/cloud.ts'
 import { storeCloudClip } from '../receiving/received-clip.ts'
@@ -20,6 +21,7 @@ import { type Listening, type LiveHandoff, runningSync, type SyncContext } from 
 interface PublishedCopy extends HandoffEvent {
   clipId: string
   publishedAt: number
+  proof: unknown
 }
 
 /** A clip can arrive a moment after its event, and a clipboard can be busy. */
@@ -39,6 +41,7 @@ function readEvent({ fields }: CloudDocument): PublishedCopy | null {
     deviceId: typeof deviceId === 'string' ? deviceId : '',
     capturedAt: numberOr(fields.capturedAt, 0),
     publishedAt: numberOr(fields.publishedAt, 0),
+    proof: fields.proof,
   }
 }
 
@@ -115,17 +118,16 @@ export function createLiveHandoff(context: SyncContext): LiveHandoff {
     if (!held.key && encryption.accountRequiresEncryption(user.uid)) return
     const deviceId = getDeviceId()
     const path = `users/${user.uid}/handoff/active`
+    const copied = { eventId: createHandoffEventId(deviceId, capturedAt), clipId, hash: clip.hash, capturedAt }
     const fields = {
-      eventId: createHandoffEventId(deviceId, capturedAt),
-      clipId,
-      hash: clip.hash,
+      ...copied,
       type: clip.type,
       deviceId,
       deviceName: held.key ? '' : getDeviceName(),
-      capturedAt,
       publishedAt: Date.now(),
       storagePath,
       e2eeKeyId: held.key ? normalizeE2eeKeyId(held.keyId) : null,
+      proof: held.key && sealCopyEvent(held.key, copied),
     }
     await cloud.documents.transaction(async (transaction) => {
       const before = await transaction.read(path)
@@ -171,6 +173,8 @@ export function createLiveHandoff(context: SyncContext): LiveHandoff {
           isInitial = false
           return setHandoffWatermark(userId, event)
         }
+        // A new copy of an older program still comes with the history.
+        if (!isCopyEventMeant(held.key, event, event.proof)) return
         if (event.eventId === inFlight || !isHandoffNewer(event, getHandoffWatermark(userId))) return
         const { seq, capturedAt, publishedAt } = event
         logLatency({ checkpoint: 'received', seq, capturedAt, publishedAt, receivedAt })

@@ -1,0 +1,65 @@
+/**
+ * What documents of the account may do on a device that holds its key. Whoever has the account without the key, the
+ * service too, can only write readable ones. So do older programs: their clips go on arriving, and that is all.
+ */
+import type { CloudClipboardDocument } from '../../packages/shared/cloud-clip-document.ts'
+import type { SyncKey } from './encryption.ts'
+import { decryptCloudRow } from './cloud-documents.ts'
+import { encryptString, isE2eePayload, openText } from './envelopes.ts'
+
+/** Whether the texts were sealed, this one at least, and none was put between them in the clear. */
+export function isSealed<Texts extends object>(enc: Texts | null | undefined, needed: keyof Texts): boolean {
+  return !!enc && isE2eePayload(enc[needed]) && Object.values(enc).every((text) => text === '' || isE2eePayload(text))
+}
+
+/**
+ * "full": the clip joins what is here, and may go on the clipboard. "listed": it becomes one of its own on this device, and
+ * only the user puts it on the clipboard. "ignored": it would change a clip that is here, live or in Recently Deleted.
+ */
+export function reachOfClip(clip: { isProven: boolean; isHere: boolean }): 'full' | 'listed' | 'ignored' {
+  if (clip.isProven) return 'full'
+  return clip.isHere ? 'ignored' : 'listed'
+}
+
+/**
+ * The hash of such a clip here. The one in its document was chosen by whoever wrote it: under that, a later copy of the
+ * user's own would join the forgery. It also keeps the clip from being sealed and sent up as if it were genuine.
+ */
+const UNPROVEN = 'unproven:'
+export const unprovenHash = (id: string): string => UNPROVEN + id
+export const isUnproven = (hash: string | null | undefined): boolean => !!hash?.startsWith(UNPROVEN)
+
+/** Says with the key that a clip was erased on purpose: other devices erase it for good only then. */
+export const sealErasure = (key: SyncKey, hash: string, erasedAt: number) => ({
+  content: '',
+  preview: '',
+  title: '',
+  metadata: encryptString(key, JSON.stringify({ erased: hash, erasedAt })),
+})
+
+export function mayErase(key: SyncKey | null, { hash, erasedAt, enc }: CloudClipboardDocument): boolean {
+  if (!key) return true
+  return (
+    !!enc && isE2eePayload(enc.metadata) && openText(key, enc.metadata) === JSON.stringify({ erased: hash, erasedAt })
+  )
+}
+
+interface CopyEvent {
+  eventId: string
+  clipId: string
+  hash: string
+  capturedAt: number
+}
+const factsOf = ({ eventId, clipId, hash, capturedAt }: CopyEvent) =>
+  JSON.stringify([eventId, clipId, hash, capturedAt])
+
+/** Says with the key that the user has copied a clip on another device just now. */
+export const sealCopyEvent = (key: SyncKey, event: CopyEvent): string => encryptString(key, factsOf(event))
+export const isCopyEventMeant = (key: SyncKey | null, event: CopyEvent, proof: unknown): boolean =>
+  !key || (isE2eePayload(proof) && openText(key, proof) === factsOf(event))
+
+/** When a clip was last copied. The time beside the sealed one can be changed without the key. */
+export function provenCopyTime(key: SyncKey | null, clip: CloudClipboardDocument): number {
+  if (!key || !clip.enc) return Infinity
+  return Number(decryptCloudRow(clip, key)?.metadata.contentEventAt) || 0
+}
