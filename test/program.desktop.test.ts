@@ -97,6 +97,29 @@ it('finds what was copied and pastes it where the user works', async () => {
   await expectPasted('two loaves of bread')
 })
 
+it('copies the selected card with Ctrl+C, which changes nothing where there is nothing to copy', async () => {
+  const clipboard = () => display.run('xclip', '-selection', 'clipboard', '-o')
+  await keys('ctrl+shift+v')
+  await expectFront('Vellumate')
+  await until(async () => expect(await display.shows(COLOUR)).toBe(true))
+  const before = await clipboard()
+  await keys('Right', 'ctrl+c')
+  await until(async () => expect(await clipboard()).not.toBe(before))
+  const copied = await clipboard()
+  await until(async () => {
+    await keys('ctrl+shift+v')
+    await expectFront('Vellumate', 1000)
+  })
+  await keys('ctrl+f', 'ctrl+c')
+  await dismiss()
+  expect(await clipboard()).toBe(copied)
+  // Back to the order that the next tests count on.
+  await keys('ctrl+shift+v')
+  await expectFront('Vellumate')
+  await keys('Right', 'ctrl+c')
+  await until(async () => expect(await clipboard()).toBe(before))
+})
+
 it('pastes clips by their numbers, each in its turn, once the keys are let go of', async () => {
   await display.run('xdotool', 'keydown', 'ctrl', 'keydown', 'shift', 'key', '3', 'key', '1', 'key', '2')
   await until(() => expect(readFileSync(dataFile('logs/overlay.log'), 'utf8')).toContain('quick-paste slot 2'))

@@ -140,6 +140,8 @@ export function clipFileHandlers({ desktop, library, syncEngine, overlay }: File
         // Elsewhere than on macOS a look is the file's application, and looking at a program must not start it.
         if (desktop.app.info.platform !== 'darwin' && (await isProgramFile(path))) await dialogs.reveal(path)
         else checkOpened(await dialogs.quickPreview(path, overlayWindow()))
+        // There the look lies over the shelf; elsewhere the shelf would lie over the application.
+        if (desktop.app.info.platform !== 'darwin') overlay.hideOverlay()
       }),
     'clipboard:resolveMedia': (_asking, id, mode) => resolveMedia(id, mode === 'preview'),
     'clipboard:openItem': (_asking, id) =>
@@ -149,11 +151,13 @@ export function clipFileHandlers({ desktop, library, syncEngine, overlay }: File
           const url = safeExternalUrl(clip.content)
           if (!url) throw new Error('This link type cannot be opened.')
           await dialogs.openExternal(url)
+          overlay.hideOverlay()
           return
         }
         const path = await mainFile(clip)
         if (!path) throw new Error('Nothing to open')
         checkOpened(await dialogs.openPath(path))
+        overlay.hideOverlay()
       }),
     'clipboard:downloadFile': async (_asking, id, { skipConfirm = false } = {}) => {
       const answer = await attempt('Download failed', async () => {

@@ -135,7 +135,14 @@ function colorPart({ metadata }: ClipboardItem, copy: (text: string) => () => vo
   return [{ label: 'Copy color as', submenu: [hex[0], rgb].map((text) => ({ label: text, pick: copy(text) })) }]
 }
 
-function filePart(clip: ClipboardItem, { dialogs, app }: CoreServices['desktop'], choose: Choose): Entry[] {
+function filePart(
+  clip: ClipboardItem,
+  { desktop, overlay }: Pick<CoreServices, 'desktop' | 'overlay'>,
+  choose: Choose,
+): Entry[] {
+  const { dialogs, app } = desktop
+  // The shelf would lie on the program that opens, without the keyboard.
+  const leaveTo = (open: Promise<unknown>) => void open.then(() => overlay.hideOverlay())
   if (clip.type !== 'file') return []
   const path = storedPaths(clip).find((one) => existsSync(one))
   const revealLabel = app.info.platform === 'darwin' ? 'Show in Finder' : 'Show in file manager'
@@ -143,8 +150,8 @@ function filePart(clip: ClipboardItem, { dialogs, app }: CoreServices['desktop']
     { label: 'Download…', pick: choose('downloadFile') },
     ...(path
       ? [
-          { label: 'Open', pick: () => void dialogs.openPath(path) },
-          { label: revealLabel, pick: () => void dialogs.reveal(path) },
+          { label: 'Open', pick: () => leaveTo(dialogs.openPath(path)) },
+          { label: revealLabel, pick: () => leaveTo(dialogs.reveal(path)) },
         ]
       : []),
   ]
@@ -159,7 +166,7 @@ export function createClipMenu(
 
   const open = (address: string) => () => {
     const url = safeExternalUrl(address)
-    if (url) void desktop.dialogs.openExternal(url)
+    if (url) void desktop.dialogs.openExternal(url).then(() => overlay.hideOverlay())
   }
   const copy = (text: string) => () => void writeToClipboard(clipboard, { type: 'text', content: text })
 
@@ -178,7 +185,7 @@ export function createClipMenu(
       type === 'url' && safeExternalUrl(content) ? [{ label: 'Open link in browser', pick: open(content) }] : [],
       // They would spell out what the card hides.
       ...(metadata.sensitive === true ? [] : [entitiesPart(clip, open), colorPart(clip, copy)]),
-      filePart(clip, desktop, choose),
+      filePart(clip, services, choose),
       domain ? [block] : [],
     ]
   }

@@ -1,6 +1,8 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { SIGNED_OUT_STATE } from '../../packages/shared/sync-records.ts'
 import { textClip } from '../../test/library-fixture.ts'
+import { until } from '../../test/until.ts'
+import { deletionHandlers } from './deletion-handlers.ts'
 import { startCore, type TestCore } from '../../test/handler-fixture.ts'
 
 let core: TestCore
@@ -34,6 +36,18 @@ it('moves clips to Recently Deleted and back, and erases every copy of one for g
   expect(await core.ask('trash:restoreAll')).toEqual({ ok: true, restored: 1, failed: 0 })
   await core.ask('clipboard:delete', three)
   expect(await core.ask('trash:purgeAll')).toEqual({ ok: true, purged: [three], cloudPurgedCount: 0 })
+})
+
+it('deletes at the next start what could still be taken back when the program ended', async () => {
+  const [gone, stays] = ['gone', 'stays'].map(add)
+  await core.ask('clipboard:planDelete', [gone!.id])
+  expect(await binned()).toEqual([])
+  deletionHandlers(core.services)
+  await until(async () => expect(await binned()).toEqual([gone!.id]))
+  await core.ask('clipboard:planDelete', [stays!.id])
+  await core.ask('clipboard:planDelete', [])
+  deletionHandlers(core.services)
+  expect(await binned()).toEqual([gone!.id])
 })
 
 it('clears the history once for a preview, and only while it is fresh', async () => {

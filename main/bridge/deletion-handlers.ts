@@ -4,6 +4,7 @@ import { memberOfGhost } from '../../packages/shared/cloud-clips.ts'
 import { isLookAlikeKey } from '../../packages/shared/image-identity.ts'
 import type { RecentlyDeletedItem } from '../../packages/shared/search-filters.ts'
 import { addCrashBreadcrumb, isCrashSafeMode } from '../core/crash-reporting.ts'
+import { PersistedStore } from '../core/persisted-store.ts'
 import { getSettings } from '../core/settings-store.ts'
 import { shownText } from '../core/shown-text.ts'
 import type { CoreServices } from '../services/core-services.ts'
@@ -16,6 +17,13 @@ import {
 import type { SyncEngine } from '../sync/sync-engine.ts'
 import { attempt } from './attempt.ts'
 import type { RequestHandlers } from './bridge-transport.ts'
+
+/** Clips off the shelf whose deletion can still be taken back. */
+const plannedDelete = new PersistedStore<{ ids: string[] }>('planned-delete', { ids: [] })
+
+function planDelete(ids: string[]): void {
+  if (ids.length > 0 || plannedDelete.read().ids.length > 0) plannedDelete.replace({ ids })
+}
 
 /** How long a user may look at what Clear history will move. */
 const PLAN_VALID_MS = 15 * 60_000
@@ -55,6 +63,11 @@ export function deletionHandlers({ library, sharing, syncEngine, events, tray }:
     return true
   }
 
+  // The program ended while these could still be taken back.
+  const left = plannedDelete.read().ids
+  if (left.length > 0)
+    deleteClips(left).catch((error: Error) => console.warn('[delete] shared clips stay:', error.message))
+
   /** Rejects, once all others are deleted, when a clip that people share could not be. */
   async function deleteClips(given: readonly string[]): Promise<true> {
     const ids = given.filter((id) => !stopAwaiting(id))
@@ -68,6 +81,7 @@ export function deletionHandlers({ library, sharing, syncEngine, events, tray }:
       return hash ? [{ id, hash }] : []
     })
     library.softDeleteItems(own)
+    planDelete([])
     tray.refreshTrayMenu()
     if (clips.length > 0) void syncEngine.deleteItems(clips)
     if (failures[0]) throw failures[0].reason
@@ -115,6 +129,10 @@ export function deletionHandlers({ library, sharing, syncEngine, events, tray }:
   return {
     'clipboard:delete': (_asking, id) => deleteClips([id]),
     'clipboard:deleteMany': (_asking, ids) => deleteClips(ids),
+    'clipboard:planDelete': (_asking, ids) => {
+      planDelete(ids)
+      return true
+    },
 
     'clipboard:clearHistoryPreview': async () => {
       const plan = await previewClearHistory(library, clearHistoryCloud(syncEngine))

@@ -63,6 +63,7 @@ const ARGUMENTS: ArgumentReaders = {
   'clipboard:resolveImage': [text],
   'clipboard:delete': [text],
   'clipboard:deleteMany': [texts],
+  'clipboard:planDelete': [texts],
   'clipboard:clear': [asGiven],
   'clipboard:toggleFavorite': [text],
   'clipboard:togglePin': [text],

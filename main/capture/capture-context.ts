@@ -15,6 +15,8 @@ export interface CaptureCallbacks {
   onSourceUnknown(id: string): void
   /** The clipboard holds the newest clip since before the program started. */
   onStillThere(id: string): void
+  /** The clipboard holds something that is no clip: it was not kept. */
+  onNotKept(): void
   /** Something was found out about a stored clip. */
   onItemUpdate(clip: ClipboardItem): void
   /** Copies wait in memory for space on the disk. */

@@ -57,6 +57,8 @@ const NOT_KEPT: Partial<Record<Outcome, string>> = {
   'too-large': 'This copy is larger than your settings allow for one clip.',
   'disk-full': 'The disk is full. This copy is kept as soon as there is space.',
 }
+/** After these, what lies on the clipboard is none of the library's clips. */
+const NO_CLIP: ReadonlySet<Outcome> = new Set(['empty', 'unwanted', 'too-large', 'disk-full'])
 const NOT_READ = 'The clipboard could not be read. Copy it once more and try again.'
 
 interface CaptureServices {
@@ -127,6 +129,7 @@ export class ClipboardMonitor {
   setOnSourceUnknown = (callback: CaptureCallbacks['onSourceUnknown']) =>
     void (this.#callbacks.onSourceUnknown = callback)
   setOnStillThere = (callback: CaptureCallbacks['onStillThere']) => void (this.#callbacks.onStillThere = callback)
+  setOnNotKept = (callback: CaptureCallbacks['onNotKept']) => void (this.#callbacks.onNotKept = callback)
   setOnItemUpdate = (callback: CaptureCallbacks['onItemUpdate']) => void (this.#callbacks.onItemUpdate = callback)
   setOnCaptureStart = (callback: CaptureCallbacks['onCaptureStart']) => void (this.#callbacks.onCaptureStart = callback)
   setOnCaptureSettled = (callback: CaptureCallbacks['onCaptureSettled']) =>
@@ -287,9 +290,11 @@ export class ClipboardMonitor {
   async #look(isKeep: boolean): Promise<Outcome> {
     if (this.#isOver) return 'failed'
     const { seen, port, tools } = this.#clipboard
+    const { tell } = this.#context
     const now = Date.now()
     if (!isKeep && isCapturePaused(this.#rules.capturePausedUntil, now)) {
       this.#needsPrimeOnResume = true
+      if (port.serial !== null && port.serial !== seen.lastSerial) tell('onNotKept')
       return 'unwanted'
     }
     if (!isKeep && this.#needsPrimeOnResume) {
@@ -351,6 +356,7 @@ export class ClipboardMonitor {
     if (!isSilent) tell('onCaptureStart')
     try {
       const outcome = await this.#capture(snapshot, signature?.rest ?? '', isKeep, now)
+      if (NO_CLIP.has(outcome)) tell('onNotKept')
       if (outcome === 'changed') startOver()
       else if (signature || count >= MAX_ATTEMPTS) seen.lastSerial = snapshot.serial
       if (signature) this.#attempts.count = 0

@@ -31,6 +31,7 @@ export const BRIDGE_MEMBERS = {
     resolveImage: ask('clipboard:resolveImage'),
     delete: ask('clipboard:delete'),
     deleteMany: ask('clipboard:deleteMany'),
+    planDelete: ask('clipboard:planDelete'),
     clearHistoryPreview: ask('clipboard:clearHistoryPreview'),
     clear: ask('clipboard:clear'),
     keepCurrent: ask('clipboard:keepCurrent'),

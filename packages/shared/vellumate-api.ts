@@ -207,6 +207,8 @@ export interface BridgeNamespaces {
     resolveImage: Ask<[id: string], string | null>
     delete: Ask<[id: string], true>
     deleteMany: Ask<[ids: string[]], true>
+    /** What `deleteMany` will be asked for unless the user takes it back: so it happens also when the program ends before. */
+    planDelete: Ask<[ids: string[]], true>
     clearHistoryPreview: Ask<[], { count: number; localOnly: boolean; token: string }>
     clear: Ask<[token: string], ClearHistoryResult>
     keepCurrent: Ask<[], IpcResult>

@@ -41,6 +41,8 @@ interface AppStoreData {
   selectedId: string | null
   /** A selection that only fell to its clip because the selected one was paged out: nobody scrolls there. */
   quietSelectionId: string | null
+  /** The user has chosen a clip since the shelf came up: what arrives then leaves the selection where it is. */
+  hasChosen: boolean
   selectedCollectionId: string
   /** The committed search text; the field itself may already show more. */
   searchQuery: string
@@ -116,6 +118,7 @@ const INITIAL: AppStoreData = {
   collections: [],
   selectedId: null,
   quietSelectionId: null,
+  hasChosen: false,
   selectedCollectionId: SYSTEM_COLLECTIONS.ALL,
   searchQuery: '',
   deviceFilter: null,
@@ -165,6 +168,12 @@ const without = (ids: ReadonlySet<string>, id: string) =>
 const withKnownContent = (item: ClipboardListItem, known: ClipboardListItem): ClipboardListItem =>
   item.content === '' && item.type !== 'image' ? { ...item, content: known.content } : item
 
+/** The selected clip has just been marked as sensitive: that must be seen. */
+const isHiddenNow = (item: ClipboardListItem, { selectedId, items }: AppStoreState) =>
+  item.id === selectedId &&
+  item.metadata.sensitive === true &&
+  items.some(({ id, metadata }) => id === item.id && metadata.sensitive !== true)
+
 /** The view state that the screens of one window share. Actions replace lists and sets, never change them in place. */
 export const useAppStore = create<AppStoreState>()((set) => ({
   ...INITIAL,
@@ -176,14 +185,18 @@ export const useAppStore = create<AppStoreState>()((set) => ({
       const all = insertNewestFirst(state.items, item, clipShelfRecency)
       const items = all.slice(0, MAX_WINDOW_ITEMS)
       const hasMore = state.hasMore || all.length > items.length
+      const isChoosing = state.hasChosen && state.selectedId !== null && state.selectedId !== item.id
       // While several are selected, a new copy must not slip in among them.
-      const leads = items[0]?.id === item.id && !isCaptureGhost(item) && state.selectedIds.size === 0
+      const leads = items[0]?.id === item.id && !isCaptureGhost(item) && !isChoosing && state.selectedIds.size === 0
       return leads ? { items, hasMore, selectedId: item.id, revealSensitive: false } : { items, hasMore }
     }),
   updateItem: (item) =>
     set((state) =>
       state.items.some((one) => one.id === item.id)
-        ? { items: state.items.map((one) => (one.id === item.id ? withKnownContent(item, one) : one)) }
+        ? {
+            items: state.items.map((one) => (one.id === item.id ? withKnownContent(item, one) : one)),
+            revealSensitive: state.revealSensitive && !isHiddenNow(item, state),
+          }
         : state,
     ),
   removeItem: (id) =>
@@ -195,7 +208,7 @@ export const useAppStore = create<AppStoreState>()((set) => ({
     }),
 
   setCollections: (collections) => set({ collections }),
-  setSelectedId: (selectedId) => set({ selectedId, quietSelectionId: null }),
+  setSelectedId: (selectedId) => set({ selectedId, quietSelectionId: null, hasChosen: true }),
   setSelectedCollectionId: (selectedCollectionId) => set({ selectedCollectionId }),
   setSearchQuery: (searchQuery) => set({ searchQuery }),
   setDeviceFilter: (deviceFilter) => set({ deviceFilter }),

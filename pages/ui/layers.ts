@@ -15,7 +15,8 @@ export const isLayerOpen = () => layers.length > 0
 
 const FOCUSABLE = 'a[href], button:not(:disabled), input:not(:disabled), textarea:not(:disabled), [tabindex="0"]'
 
-function keepFocusInside(root: HTMLElement, event: KeyboardEvent) {
+/** Lets Tab go round inside an element. */
+export function keepFocusInside(root: HTMLElement, event: KeyboardEvent) {
   const stops = [...root.querySelectorAll<HTMLElement>(FOCUSABLE)]
   const [first, last] = [stops[0], stops.at(-1)]
   const focused = document.activeElement

@@ -9,7 +9,8 @@ const pressed = new Set<string>()
  */
 export const isHeldDown = ({ repeat, code }: KeyboardEvent) => repeat && pressed.has(code)
 
-const hasSelection = () => {
+/** Whether the user has marked text, which Ctrl+C then copies. */
+export const hasMarkedText = () => {
   const field = document.activeElement
   if (field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement)
     return field.selectionStart !== field.selectionEnd
@@ -19,7 +20,7 @@ const hasSelection = () => {
 /** Without a selection, the web view would put nothing on the clipboard, in place of what the user has there. */
 function keepClipboard(event: KeyboardEvent) {
   const isCopy = (event.ctrlKey || event.metaKey) && !event.altKey && /^[cx]$/.test(pressedLetter(event))
-  if (isCopy && !hasSelection()) event.preventDefault()
+  if (isCopy && !hasMarkedText()) event.preventDefault()
 }
 
 /** Follows the keys of this page. To be called once, before anything else listens to them. */
@@ -28,5 +29,10 @@ export function followKeys() {
   window.addEventListener('keydown', ({ code }) => setTimeout(() => pressed.add(code)), true)
   window.addEventListener('keyup', ({ code }) => pressed.delete(code), true)
   window.addEventListener('blur', () => pressed.clear())
-  window.addEventListener('keydown', keepClipboard)
+  // Comes last, whoever listens by then: a key map leaves presses alone that somebody has dealt with.
+  const comeLast = () => {
+    window.removeEventListener('keydown', keepClipboard)
+    window.addEventListener('keydown', keepClipboard)
+  }
+  window.addEventListener('keydown', comeLast, true)
 }

@@ -112,6 +112,7 @@ function wireMonitor(services: CoreServices, pushes: CloudPushSchedule): void {
   monitor.setOnCapture(createCaptureHandler(services, pushes, log))
   monitor.setOnSourceUnknown((id) => pushes.release(id))
   monitor.setOnStillThere((id) => currentClip.setCurrentClipboardId(id))
+  monitor.setOnNotKept(() => currentClip.setCurrentClipboardId(null))
   monitor.setOnDiskFull(() =>
     desktop.dialogs.notify({
       title: 'Your disk is full',

@@ -6,7 +6,11 @@ import { useAppStore } from '../../store/app-store.ts'
 export const say = (message: string) => useAppStore.getState().setToast({ message, durationMs: 4000 })
 
 export function openAddress(address: string) {
-  if (address) void core().shell.openExternal(address)
+  // The shelf would lie on what opens, without the keyboard.
+  if (address)
+    void core()
+      .shell.openExternal(address)
+      .then(() => core().overlay.hide())
 }
 
 /** Opens a link in the browser and files with the application that the system has for them. */

@@ -49,17 +49,25 @@ describe('a sensitive clip', () => {
 
   test('that comes up under a resting pointer stays hidden until the pointer returns', async () => {
     const { page, push, cards, close } = await openCards({ clips: sampleCards(['text', 'code']) })
-    const blur = () =>
-      page.locator('.secret-part', { hasText: 'correct-horse' }).evaluate((part) => getComputedStyle(part).filter)
+    // What is only blurred could still be read out.
+    const look = () =>
+      page
+        .locator('.clip-card', { hasText: 'Sensitive' })
+        .locator('.secret-part')
+        .evaluate((part) => [getComputedStyle(part).filter !== 'none', part.textContent.includes('correct-horse')])
+    const [HIDDEN, SHOWN] = [
+      [true, false],
+      [false, true],
+    ]
     const place = (await cards.first().boundingBox())!
     const rest = () => page.mouse.move(place.x + 60, place.y + 120)
     await rest()
     await push('clipboard:new', secret)
     await page.waitForTimeout(400)
-    expect(await blur()).toContain('blur')
+    expect(await look()).toEqual(HIDDEN)
     await page.mouse.move(5, 5)
     await rest()
-    await expect.poll(blur).toBe('none')
+    await expect.poll(look).toEqual(SHOWN)
     // Nothing lies above the text then.
     await expect.poll(() => page.locator('.card-badge').evaluate((badge) => getComputedStyle(badge).opacity)).toBe('0')
 
@@ -72,7 +80,7 @@ describe('a sensitive clip', () => {
     await page.keyboard.press('Space')
     await page.mouse.move(place.x + 61, place.y + 120)
     await page.waitForTimeout(200)
-    expect(await blur()).toContain('blur')
+    expect(await look()).toEqual(HIDDEN)
     await close()
   })
 

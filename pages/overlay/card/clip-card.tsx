@@ -9,8 +9,10 @@ import { useArrivalShimmer } from './arrival.ts'
 import { openAddress } from './card-actions.ts'
 import { CardBody } from './card-body.tsx'
 import { handleDragEnd, handleDragStart } from './card-drag.ts'
+import { cardElementId, useFocusWhenSelected } from './card-focus.ts'
 import { cardFacts, clipTypeLabel, isPicturePending } from './card-facts.ts'
 import { CardHeader, OnClipboardStrip } from './card-header.tsx'
+import { hiddenClip, hiddenFacts } from './hidden-clip.ts'
 import { previewLines } from './card-layout.ts'
 import { CardMeta, cardMetaOf, metaHasPlace } from './card-meta.tsx'
 import { ClipBoundary } from './clip-boundary.tsx'
@@ -85,9 +87,16 @@ function pointerHandlers(props: ClipboardCardProps) {
 }
 
 /** What a screen reader says of a clip. */
-export function cardName(item: ClipboardListItem, isHidden: boolean, isOnClipboard: boolean): string {
-  const said = isHidden ? 'sensitive' : item.title || item.preview.slice(0, 80)
-  return [clipTypeLabel(item), said, item.sourceApp && `from ${item.sourceApp}`, isOnClipboard && 'on the clipboard']
+function cardName(item: ClipboardListItem, isMarked: boolean, isOnClipboard: boolean): string {
+  // Never the secret itself, though the card may show it: whoever is in the room would hear it.
+  const said = item.metadata.sensitive === true ? 'sensitive' : item.title || item.preview.slice(0, 80)
+  return [
+    isMarked && 'selected',
+    clipTypeLabel(item),
+    said,
+    item.sourceApp && `from ${item.sourceApp}`,
+    isOnClipboard && 'on the clipboard',
+  ]
     .filter(Boolean)
     .join(', ')
 }
@@ -104,7 +113,7 @@ export const ClipboardCard = memo(function ClipboardCard(props: ClipboardCardPro
 const PlainCard = (props: ClipboardCardProps) => (
   // oxlint-disable-next-line jsx-a11y/click-events-have-key-events
   <div
-    role="button"
+    role="menuitem"
     tabIndex={0}
     data-clip-card=""
     aria-label="This clip cannot be shown"
@@ -131,7 +140,10 @@ function DrawnCard(props: ClipboardCardProps) {
   const isPointedAt = useHoverReveal(card, item.id, isSecret)
   const shimmers = useArrivalShimmer(item, isPicturePending(item))
 
-  const facts = useMemo(() => cardFacts(item), [item])
+  const isHidden = isSecret && !isRevealed && !isPointedAt
+  const drawn = useMemo(() => (isHidden ? hiddenClip(item) : item), [item, isHidden])
+  const facts = useMemo(() => (isHidden ? hiddenFacts(cardFacts(item)) : cardFacts(item)), [item, isHidden])
+  useFocusWhenSelected(card, isSelected)
   const meta = useMemo(() => cardMetaOf(item), [item])
   const transfer = useMemo(
     () => (type === 'file' ? fileTransferView(metadata, fileProgress) : null),
@@ -150,12 +162,12 @@ function DrawnCard(props: ClipboardCardProps) {
     // oxlint-disable-next-line jsx-a11y/click-events-have-key-events
     <div
       ref={card}
-      role="button"
+      role="menuitem"
       tabIndex={0}
+      id={cardElementId(item.id)}
       data-clip-card=""
-      aria-pressed={isMultiSelected}
       aria-current={isSelected || undefined}
-      aria-label={cardName(item, isSecret && !isRevealed, isOnClipboard)}
+      aria-label={cardName(item, isMultiSelected, isOnClipboard)}
       className={classNames(
         'clip-card',
         `clip-card-${cardSize}`,
@@ -164,7 +176,7 @@ function DrawnCard(props: ClipboardCardProps) {
         isOnClipboard && v2 && 'clip-card-next',
         isDuplicate && 'clip-card-duplicate',
         isGhost && 'clip-card-ghost',
-        isSecret && !isRevealed && !isPointedAt && 'clip-card-secret',
+        isHidden && 'clip-card-secret',
       )}
       style={CARD_SIZES[cardSize]}
       draggable={!isGhost}
@@ -181,7 +193,7 @@ function DrawnCard(props: ClipboardCardProps) {
         quickPasteSlot={props.quickPasteSlot}
         code={facts.isCode ? (facts.text ?? '') : ''}
       />
-      <div className="card-well">
+      <div className="card-well" aria-hidden={isSecret || undefined}>
         {isDuplicate && (
           <span className="card-badge">
             <CopyIcon size={10} strokeWidth={2.2} />
@@ -194,7 +206,7 @@ function DrawnCard(props: ClipboardCardProps) {
             Sensitive
           </span>
         )}
-        <CardBody item={item} cardSize={cardSize} facts={facts} lines={lines} transfer={transfer} />
+        <CardBody item={drawn} cardSize={cardSize} facts={facts} lines={lines} transfer={transfer} />
         <CardMeta {...meta} compact={type === 'file'} onUrlClick={() => openAddress(meta.url ?? '')} />
       </div>
       {isMultiSelected && (

@@ -8,8 +8,26 @@ const store = useAppStore
 
 /** A clip that was used moves to its new place on the shelf; false when the core no longer had it. */
 export function showAsUsed(clip: ClipboardItem | null): boolean {
-  if (clip) store.getState().prependItem(clip)
+  if (clip) {
+    store.getState().prependItem(clip)
+    const { items, selectedIds } = store.getState()
+    if (items[0]?.id === clip.id && selectedIds.size === 0)
+      store.setState({ selectedId: clip.id, revealSensitive: false })
+  }
   return clip !== null
+}
+
+/** Once the shelf has slid away. */
+const SEARCH_ENDS_AFTER_MS = 400
+
+/** A paste that closes the shelf ends the search: number keys and the next summon are for the newest clips again. */
+export function endSearch() {
+  const { searchQuery: found, settings } = store.getState()
+  if (!found || settings?.closeOverlayOnPaste === false) return
+  setTimeout(() => {
+    const { searchQuery, setSearchQuery } = store.getState()
+    if (searchQuery === found) setSearchQuery('')
+  }, SEARCH_ENDS_AFTER_MS)
 }
 
 /** As `showAsUsed`, once the core has answered; why it could not use the clip is said. */
@@ -23,7 +41,7 @@ export async function showUse(clip: Promise<ClipboardItem | null>, failure: stri
 }
 
 export async function pasteClip(id: string) {
-  await showUse(core().clipboard.paste(id), 'The clip could not be pasted')
+  if (await showUse(core().clipboard.paste(id), 'The clip could not be pasted')) endSearch()
 }
 
 export async function copyClip(id: string) {
@@ -38,8 +56,10 @@ export async function writeTogether(ids: readonly string[], paste: boolean): Pro
   const answer = await core()
     .clipboard.pasteMany([...ids], separator, paste)
     .catch((error: unknown) => ({ ok: false as const, error: errorText(error, failure) }))
-  if (answer.ok) clearSelection()
-  else setToast({ message: answer.error || failure })
+  if (answer.ok) {
+    clearSelection()
+    if (paste) endSearch()
+  } else setToast({ message: answer.error || failure })
   return answer.ok
 }
 

@@ -54,7 +54,7 @@ export function createClipList() {
     firstPages++
     moveTo(0, page.length, INITIAL_FIRST_ITEM_INDEX)
     // A search is for the best match, not the card that happened to be selected before.
-    if (isNewSearch) store.setState({ selectedId: items[0]?.id ?? null })
+    if (isNewSearch) store.setState({ selectedId: items[0]?.id ?? null, hasChosen: false })
     store.setState({ shownView: view.signature })
     store.getState().setItems(items, page.length === PAGE_SIZE)
     markQueryLoaded(view.filters.query)

@@ -30,6 +30,13 @@ interface DeleteListener {
 }
 
 let pending: PendingDelete | null = null
+
+/** Tells the core what is about to go, so that it goes also when the program ends before. */
+const plan = (ids: Iterable<string>) =>
+  void core()
+    .clipboard.planDelete([...ids])
+    .catch(() => {})
+
 let listener: DeleteListener | null = null
 
 export function listenToDeletes(next: DeleteListener): () => void {
@@ -48,6 +55,7 @@ export function keepIfCopiedAnew(clip: ClipboardListItem): boolean {
   if (clipShelfRecency(clip) <= pending.at) return false
   pending.ids = new Set([...pending.ids].filter((id) => id !== clip.id))
   pending.clips = pending.clips.filter(({ id }) => id !== clip.id)
+  plan(pending.ids)
   return true
 }
 
@@ -92,6 +100,7 @@ export function flushPendingDelete() {
 export function undoDelete() {
   const taken = take()
   if (!taken) return
+  plan([])
   const { selectedId, setToast, setSelectedId } = useAppStore.getState()
   setToast(null)
   listener?.onUndone(taken.clips, taken.view === currentView().signature)
@@ -126,6 +135,7 @@ export function deleteWithUndo(idList: readonly string[]) {
     at: Date.now(),
     timer: setTimeout(flushPendingDelete, COMMIT_MS),
   }
+  plan(ids)
 
   if (isSelectedGone) {
     setSelectedId(heirId)

@@ -127,7 +127,7 @@ test('a collection is made, opened, renamed, hidden, brought back and deleted', 
   await expect.poll(names).not.toContain('Soups')
 
   await tab('All Items').click({ button: 'right' })
-  expect(await page.getByRole('menu').innerText()).toBe('All Items')
+  expect(await page.getByRole('menu', { name: 'All Items' }).innerText()).toBe('All Items')
   await page.keyboard.press('Escape')
   await plus.click()
   await page.keyboard.type('  ')

@@ -34,7 +34,7 @@ test('the selection bar acts on the selected clips in their order, and keeps the
   core.answers = {}
   await button('Copy all').click()
   await page.getByText('2 clips copied to clipboard').waitFor()
-  expect(core.callsOf('clipboard:pasteMany').at(-1)).toEqual([['clip-0', 'clip-2'], '\n', false])
+  expect(core.callsOf('clipboard:pasteMany').at(-1)).toEqual([['clip-2', 'clip-0'], '\n', false])
   expect(await button('Copy all').count()).toBe(0)
 
   await card(3).click()
@@ -45,7 +45,7 @@ test('the selection bar acts on the selected clips in their order, and keeps the
   await push('overlay:visibility', true)
   await button('Add to queue').click()
   await page.getByText('Added 2 to queue').waitFor()
-  expect(core.callsOf('queue:add')).toEqual([[['clip-4', 'clip-3']]])
+  expect(core.callsOf('queue:add')).toEqual([[['clip-3', 'clip-4']]])
   await close()
 })
 

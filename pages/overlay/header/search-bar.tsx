@@ -3,7 +3,9 @@ import { core } from '../../bridge/vellumate.ts'
 import { IconButton } from '../../ui/button.tsx'
 import { classNames } from '../../ui/class-names.ts'
 import { CloseIcon, SearchIcon } from '../../ui/icons.tsx'
+import { useAppStore } from '../../store/app-store.ts'
 import { SearchBarAi } from '../ai/ai-button.tsx'
+import { cardElementId } from '../card/card-focus.ts'
 import { createDebouncedCommit } from './debounced-commit.ts'
 import { useTypewriterPlaceholder } from './typewriter-placeholder.ts'
 import './search-bar.css'
@@ -57,6 +59,11 @@ export function SearchBar({ value, onChange, inputRef, compact }: SearchBarProps
     if (!typed.isCommitted(value)) typed.replace(value)
   }, [value, typed])
 
+  // Said only once an arrow key has chosen a card: while somebody types, their own letters are what they want to hear.
+  const chosen = useAppStore(({ hasChosen, selectedId }) =>
+    hasChosen && selectedId !== null ? cardElementId(selectedId) : undefined,
+  )
+
   useTypewriterPlaceholder(inputRef, focused, shown !== '', compact)
 
   function clear() {
@@ -77,6 +84,7 @@ export function SearchBar({ value, onChange, inputRef, compact }: SearchBarProps
         ref={inputRef}
         type="text"
         aria-label="Search clips"
+        aria-activedescendant={chosen}
         autoComplete="off"
         autoCorrect="off"
         spellCheck={false}

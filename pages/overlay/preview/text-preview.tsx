@@ -36,7 +36,9 @@ export function TextPreview({ item }: { item: ClipboardListItem }) {
           </span>
         </header>
       )}
-      <div className="preview-text" data-selectable="">
+      {/* Scrolled and read with the keyboard. */}
+      {/* oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex */}
+      <div key={id} role="document" tabIndex={0} className="preview-text" data-selectable="">
         {type === 'code' ? <CodePreview code={text} /> : text}
       </div>
     </>

@@ -6,9 +6,17 @@ import { isOnboarding, isSidebar, useAppStore } from '../../store/app-store.ts'
 import { isLayerOpen } from '../../ui/layers.ts'
 import { requestAskAi } from '../ai/ask-ai.ts'
 import { isCaptureGhost } from '../../store/capture-placeholder.ts'
-import { copyClip, copyTogether, showAsUsed, showUse, writeTogether } from '../clips/clip-commands.ts'
+import {
+  copyClip,
+  copyTogether,
+  endSearch,
+  pasteClip,
+  showAsUsed,
+  showUse,
+  writeTogether,
+} from '../clips/clip-commands.ts'
 import { copyFeedback } from '../clips/copy-feedback.ts'
-import { isHeldDown } from '../../ui/own-keys.ts'
+import { hasMarkedText, isHeldDown } from '../../ui/own-keys.ts'
 import { followFocusOrigin, isFocusByPointer } from '../../ui/focus-origin.ts'
 import { waitForLoadedQuery, waitForShelf } from '../clips/loaded-query.ts'
 import { deleteWithUndo, undoDelete } from '../clips/pending-delete.ts'
@@ -38,8 +46,8 @@ async function copySelectedPlain() {
 async function pasteSelected() {
   const { selectedId, settings } = store.getState()
   if (!selectedId || isCaptureGhost(selectedClip())) return
-  const { paste, copy } = core().clipboard
-  await showUse(settings?.pasteOnEnter === false ? copy(selectedId) : paste(selectedId), 'The clip could not be pasted')
+  if (settings?.pasteOnEnter !== false) await pasteClip(selectedId)
+  else await showUse(core().clipboard.copy(selectedId), 'The clip could not be copied')
 }
 
 /** Enter: several clips, a snippet's trigger, the best match of what was typed, or the selected clip. */
@@ -77,7 +85,7 @@ async function enterPlain() {
   if (!(await waitForShelf())) return
   const { selectedIds, selectedId } = store.getState()
   if (selectedIds.size > 1 || !selectedId || isCaptureGhost(selectedClip())) await enter()
-  else await showUse(core().clipboard.pastePlain(selectedId), 'The clip could not be pasted')
+  else if (await showUse(core().clipboard.pastePlain(selectedId), 'The clip could not be pasted')) endSearch()
 }
 
 function backOut() {
@@ -176,6 +184,15 @@ function run(action: ShelfAction, search: HTMLInputElement | null): boolean {
   }
 }
 
+/** A long text in the preview takes the keys that scroll; false when there is none. */
+function scrollPreview(key: string): boolean {
+  const way = key === 'PageDown' ? 1 : key === 'PageUp' ? -1 : 0
+  const text = document.querySelector('.preview-text')
+  if (!way || !text || text.scrollHeight <= text.clientHeight) return false
+  text.scrollBy({ top: way * 0.9 * text.clientHeight })
+  return true
+}
+
 const CONTROL = 'button, a[href], select, input, [role="button"], [role="tab"], [role="slider"], [role="separator"]'
 
 /** A control reached with the keyboard keeps the keys that work it; a card leaves them to the shelf. */
@@ -206,6 +223,9 @@ export function useKeyboardNavigation() {
       const press = { key, code, ctrlKey, metaKey, altKey, shiftKey, repeat: isHeldDown(event) }
       const action = shelfActionOf(press, { inSearch, isVertical: isSidebar(store.getState()) })
       if (!action) return
+      // Words marked in the preview are copied by the web view itself.
+      if (action.do === 'copy' && hasMarkedText()) return
+      if (store.getState().previewOpen && scrollPreview(event.key)) return event.preventDefault()
       if (MOVING_KEYS.has(event.key)) setRevealSensitive(true)
       if (run(action, searchRef.current)) event.preventDefault()
     }

@@ -20,14 +20,10 @@ async function addToQueue(ids: string[]) {
 
 /** Takes the footer's place while several clips are selected. */
 export function SelectionBar() {
-  const selectedId = useAppStore((state) => state.selectedId)
   const selectedIds = useAppStore((state) => state.selectedIds)
   const isShort = useAppStore(isSidebar)
   const [busy, setBusy] = useState(false)
-  const ids = useMemo(
-    () => [...new Set([...(selectedId ? [selectedId] : []), ...selectedIds])],
-    [selectedId, selectedIds],
-  )
+  const ids = useMemo(() => [...selectedIds], [selectedIds])
 
   async function run(action: Promise<unknown>) {
     setBusy(true)

@@ -1,5 +1,7 @@
-import type { Collection } from '../../../packages/shared/search-filters.ts'
+import { useEffect, useState } from 'react'
+import type { Collection, Snippet } from '../../../packages/shared/search-filters.ts'
 import { SYSTEM_COLLECTIONS } from '../../../packages/shared/search-filters.ts'
+import { core } from '../../bridge/vellumate.ts'
 import { useAppStore } from '../../store/app-store.ts'
 import { Button } from '../../ui/button.tsx'
 import { RefreshIcon, SparklesIcon } from '../../ui/icons.tsx'
@@ -44,6 +46,25 @@ function emptyShelfTexts({ collection, collectionId, isNarrowed }: EmptyShelfFac
   return ['Your clipboard is empty', 'Copy something — it appears here instantly']
 }
 
+/** The snippet that Enter would paste for this text. */
+function useSnippetFor(query: string): Snippet | undefined {
+  const [snippets, setSnippets] = useState<Snippet[]>([])
+  useEffect(() => {
+    if (!query) return
+    let isStale = false
+    core()
+      .snippets.list()
+      .then(
+        (list) => isStale || setSnippets(list),
+        () => {}, // Without the list the shelf says what it always says.
+      )
+    return () => {
+      isStale = true
+    }
+  }, [query])
+  return snippets.find(({ trigger }) => trigger.toLowerCase() === query.toLowerCase())
+}
+
 export function EmptyShelf() {
   const query = useAppStore((state) => state.searchQuery.trim())
   const collectionId = useAppStore((state) => state.selectedCollectionId)
@@ -51,7 +72,10 @@ export function EmptyShelf() {
   const isFiltered = useAppStore((state) => state.deviceFilter !== null || state.kindFilter !== null)
   const aiEnabled = useAppStore((state) => state.settings?.aiEnabled ?? false)
   const isShared = collectionId === SYSTEM_COLLECTIONS.SHARED_WITH_ME || collection?.kind === 'shared'
-  const [title, help] = emptyShelfTexts({ collection, collectionId, isNarrowed: query !== '' || isFiltered })
+  const snippet = useSnippetFor(query)
+  const [title, help] = snippet
+    ? [`Snippet “${snippet.name || snippet.trigger}”`, 'Press Enter to paste it']
+    : emptyShelfTexts({ collection, collectionId, isNarrowed: query !== '' || isFiltered })
   return (
     <div className="shelf-notice" role="status">
       <Logo size={34} />

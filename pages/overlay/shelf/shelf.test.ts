@@ -119,7 +119,8 @@ describe('keyboard alone', () => {
     await page.mouse.move(700, 200)
     await press('ArrowRight', 'ArrowRight', 'ContextMenu')
     await expect.poll(menusOf).toEqual(['clip-2'])
-    await expect.poll(() => page.getByRole('status').allInnerTexts()).toContainEqual(expect.stringMatching(/^code, /i))
+    // A screen reader says what has the focus.
+    expect(await page.evaluate('document.activeElement.ariaLabel')).toMatch(/^code, /i)
     await page.getByRole('tab', { selected: true }).focus()
     await press('ArrowRight', 'Shift+F10')
     await page.getByRole('menu', { name: 'Favorites' }).waitFor()
@@ -157,6 +158,36 @@ test('draws nothing while hidden, and begins with the newest clip when shown aga
   await push('overlay:visibility', true)
   expect(await selected().innerText()).toContain('Ready for review')
   expect(core.callsOf('clipboard:search')).toHaveLength(1)
+  await close()
+})
+
+test('what arrives takes the selection only while nobody has chosen a clip', async () => {
+  const { page, push, press, selected, clipsOf, close } = await openShelf()
+  const arrive = (preview: string, later: number) =>
+    push('clipboard:new', { ...sampleClips(1)[0]!, id: preview, preview, title: '', updatedAt: Date.now() + later })
+  await arrive('first news', 1000)
+  await expect.poll(() => selected().innerText()).toContain('first news')
+  await press('ArrowRight', 'ArrowRight')
+  const chosen = await selected().getAttribute('id')
+  await arrive('second news', 2000)
+  expect(await page.locator('.clip-card').first().innerText()).toContain('second news')
+  expect(await selected().getAttribute('id')).toBe(chosen)
+  await press('Enter')
+  await expect.poll(() => clipsOf('clipboard:paste')).toHaveLength(1)
+  expect(clipsOf('clipboard:paste')).not.toContain('second news')
+  await close()
+})
+
+test('a paste that closes the shelf ends the search', async () => {
+  const { page, push, press, core, close } = await openShelf()
+  await page.keyboard.type('bread')
+  await press('Enter')
+  await expect.poll(() => core.callsOf('clipboard:paste')).toHaveLength(1)
+  await push('overlay:visibility', false)
+  const searched = () => core.callsOf('clipboard:search').map(([filters]) => (filters as { query: string }).query)
+  await expect.poll(() => searched().at(-1)).toBe('')
+  await push('overlay:visibility', true)
+  expect(await page.getByRole('textbox', { name: 'Search clips' }).inputValue()).toBe('')
   await close()
 })
 

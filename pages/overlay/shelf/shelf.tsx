@@ -10,7 +10,7 @@ import { useOutlasting } from '../../ui/presence.ts'
 import { Spinner } from '../../ui/spinner.tsx'
 import type { AiResult } from '../ai/ai-answers.ts'
 import { AiResultModal } from '../ai/ai-panel.tsx'
-import { cardName, ClipboardCard, type SelectFlags } from '../card/clip-card.tsx'
+import { ClipboardCard, type SelectFlags } from '../card/clip-card.tsx'
 import { copyClip, pasteClip } from '../clips/clip-commands.ts'
 import { openClipMenu } from './card-menu.ts'
 import { runClipMenuAction } from './clip-menu-actions.ts'
@@ -193,16 +193,6 @@ function CardStrip({ onLoadMore, onLoadNewer, firstItemIndex, hasNewer }: Clipbo
   )
 }
 
-/** Tells screen readers which clip the arrow keys select: the focus stays where it is. */
-function SelectedClip() {
-  const clip = useAppStore((state) => state.items.find(({ id }) => id === state.selectedId))
-  return (
-    <p className="visually-hidden" role="status">
-      {clip && cardName(clip, clip.metadata.sensitive === true, false)}
-    </p>
-  )
-}
-
 const keyOfClip = (item: ClipboardListItem) => item.id
 
 /** The row or column of cards between header and footer, or what stands in its place. */
@@ -219,12 +209,14 @@ export const ClipboardShelf = memo(function ClipboardShelf(props: ClipboardShelf
   // The shelf exists only while the overlay is shown, so its mounting is the showing: it begins with the newest clips.
   const isScrolledAway = useRef(hasNewer)
   useEffect(() => {
-    const { items, selectedIds, lastNewId, currentClipboardId, setSelectedId, setRevealSensitive } = store.getState()
+    const { items, selectedIds, lastNewId, currentClipboardId, setRevealSensitive } = store.getState()
     setRevealSensitive(false)
     // Where a clock went ahead, older clips stand before the last copy.
     const lastCopy = items.find(({ id }) => id === lastNewId && id === currentClipboardId)
     // Clips that were gathered before are still selected, and the newest one is none of them.
-    if (selectedIds.size === 0) setSelectedId((lastCopy ?? items[0])?.id ?? null)
+    if (selectedIds.size === 0)
+      store.setState({ selectedId: (lastCopy ?? items[0])?.id ?? null, quietSelectionId: null })
+    store.setState({ hasChosen: false })
     if (isScrolledAway.current) onRefresh()
   }, [onRefresh])
 
@@ -244,7 +236,6 @@ export const ClipboardShelf = memo(function ClipboardShelf(props: ClipboardShelf
       ) : (
         <CardStrip key={shownView} {...props} />
       )}
-      <SelectedClip />
       {aiResult && <AiResultModal result={aiResult} onClose={() => setAiResult(null)} />}
       {sharing && <ShareSheetPanel item={sharing} onClose={() => setSharing(null)} />}
     </section>

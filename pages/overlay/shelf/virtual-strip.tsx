@@ -160,13 +160,19 @@ export function VirtualStrip<Item>(props: VirtualStripProps<Item>) {
       className={`strip ${horizontal ? 'strip-horizontal' : 'strip-vertical'}`}
       onScroll={onScroll}
     >
-      <div className="strip-track" role="list" aria-label={label} style={{ [size]: length }}>
+      <div
+        className="strip-track"
+        role="menu"
+        aria-label={label}
+        aria-orientation={horizontal ? 'horizontal' : 'vertical'}
+        style={{ [size]: length }}
+      >
         {items.slice(range.from, range.to).map((item, place) => {
           const index = range.from + place
           return (
             <div
               key={keyOf(item)}
-              role="listitem"
+              role="none"
               className="strip-cell"
               style={placed(first + index * cellSize, cellSize)}
             >
@@ -175,7 +181,7 @@ export function VirtualStrip<Item>(props: VirtualStripProps<Item>) {
           )
         })}
         {footer && (
-          <div className="strip-cell" style={placed(first + items.length * cellSize, footerSize)}>
+          <div role="none" className="strip-cell" style={placed(first + items.length * cellSize, footerSize)}>
             {footer}
           </div>
         )}
