@@ -26,7 +26,8 @@ function newestChange(paths) {
   return newest
 }
 
-const shared = ['packages/shared', 'package-lock.json', 'scripts/build.mjs']
+/** `package.json` holds the version that the program goes by. */
+const shared = ['packages/shared', 'package.json', 'package-lock.json', 'scripts/build.mjs']
 
 /**
  * Parts that are built into files of their own, which the core finds beside itself: the program, while whose code is
