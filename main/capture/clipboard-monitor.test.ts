@@ -307,6 +307,20 @@ describe('what is no new copy', () => {
     expect(stored()[0]).toBe('Kind words')
   })
 
+  it('is an older clip that the desktop puts back when the program behind a newer one ends', async () => {
+    const onStillThere = vi.fn()
+    monitor.setOnStillThere(onStillThere)
+    await copy('older')
+    await copy('newer')
+    desktop.clipboard.copy({ text: 'older', raw: { 'application/x-kde-onlyReplaceEmpty': Buffer.from('1') } })
+    await monitor.captureNow()
+    expect(stored()).toEqual(['newer', 'older'])
+    expect(onStillThere).toHaveBeenLastCalledWith(captured.find(({ content }) => content === 'older')!.id)
+    vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 1500)
+    await copy('older')
+    expect(stored()).toEqual([['older', 2], 'newer'])
+  })
+
   it('is a clip that the user deleted and that still lies on the clipboard at the next start', async () => {
     await copy('deleted')
     database.softDeleteItem(captured[0]!.id)

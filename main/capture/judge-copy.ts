@@ -40,7 +40,7 @@ export interface Copy {
   isAnew: boolean
   /** A picture that came from another device moments ago. */
   isSynced: boolean
-  /** The program has just started, and this lay on the clipboard before: it is the newest clip, or one that was deleted. */
+  /** Nobody has copied it now: it lay there when the program started, or the desktop has put it back. */
   isLeftOver: boolean
 }
 

@@ -1,4 +1,4 @@
-/** What lies on the clipboard when the program starts, left of something that is no new copy. */
+/** What lies on the clipboard without having been copied: when the program starts, or since another one ended. */
 import type { CapturedClip, ClipboardItem } from '../../packages/shared/clip.ts'
 import { dataUrlBytes } from '../core/pictures.ts'
 import { toPlainText } from './clipboard/html-text.ts'
@@ -28,3 +28,7 @@ export function isRestOf(clip: CapturedClip, last: ClipboardItem): boolean {
 /** Text expansion leaves the snippet on the clipboard, with what was typed behind its trigger. */
 export const wasExpanded = (clip: CapturedClip, snippets: readonly { body: string }[]): boolean =>
   clip.type !== 'image' && snippets.some(({ body }) => body.trim() === clip.content.trim())
+
+/** Plasma's clipboard marks so what it puts back when the program ends that offered a newer copy. */
+export const wasPutBack = (formats: readonly string[]): boolean =>
+  formats.includes('application/x-kde-onlyReplaceEmpty')
