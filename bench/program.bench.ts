@@ -18,6 +18,7 @@ import type { Figure } from './figure.ts'
 const CLIPS = 10_000
 const COPIES = 300
 const PASTES = 100
+const SUMMONS = 12
 const BACKUPS = 7
 const DAY_MS = 24 * 3_600_000
 /** After a start; what it leaves to do in the library begins later. */
@@ -85,7 +86,7 @@ async function timeSummons(display: TestDisplay, other: OtherProgram) {
   const log = join(appFolders().data, 'logs/overlay.log')
   const shelf: number[] = []
   const card: number[] = []
-  for (let round = 0; round < 12; round++) {
+  for (let round = 0; round < SUMMONS; round++) {
     const colour = Buffer.from([round * 16 + 7, 200, 90])
     await other.copy({ UTF8_STRING: `#${colour.toString('hex')}` })
     await wait(700)
@@ -233,7 +234,12 @@ export default async function measure(): Promise<Figure[]> {
     { name: 'processor time of two idle minutes', value: idle, unit: 's', aim: 0.25 },
     { name: 'memory of all processes after the start', value: sum(fresh), unit: 'MB', aim: 300 },
     ...parts(fresh),
-    { name: `memory after ${COPIES} copies`, value: sum(afterCopies), unit: 'MB' },
+    {
+      name: `memory in use: after ${PASTES + SUMMONS} showings, ${PASTES} pastes, ${COPIES} copies`,
+      value: sum(afterCopies),
+      unit: 'MB',
+      aim: 380,
+    },
     ...parts(afterCopies),
     { name: `library of ${clips} on the disk`, value: disk.alone, unit: 'MB', aim: 60 },
     { name: '  with the backups of a week', value: disk.withBackups, unit: 'MB', aim: 250 },

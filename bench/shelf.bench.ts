@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { chromium, type Page } from 'playwright-core'
 import sharp from 'sharp'
+import { getSettings, updateSettings } from '../main/core/settings-store.ts'
 import { launch } from '../main/shell/start/start.ts'
 import { programFolder } from '../platform/folders.ts'
 import { createMemoryDesktop } from '../platform/memory/memory-desktop.ts'
@@ -105,6 +106,7 @@ export default async function measureShelf(): Promise<Figure[]> {
   const folder = mkdtempSync(join(tmpdir(), 'vellumate-bench-'))
   Object.assign(process.env, { HOME: folder, XDG_CONFIG_HOME: folder, VELLUMATE_RENDERER_PORT: await freePort() })
   fillLibrary(CLIPS, await thumbnails())
+  updateSettings({ hasOnboarded: true })
   const desktop = createMemoryDesktop()
   await launch(desktop)
   await untilIdle()
@@ -116,6 +118,8 @@ export default async function measureShelf(): Promise<Figure[]> {
     await page.addInitScript(window.pageScript)
     await page.addInitScript({ path: join(programFolder(), 'bench/shelf-timing.js') })
     await page.goto(window.url)
+    // The page draws its cards once it is summoned.
+    desktop.shortcuts.press(getSettings().globalShortcut)
     await page.locator('.clip-card').first().waitFor()
     return await measure(page)
   } finally {

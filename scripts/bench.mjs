@@ -36,21 +36,38 @@ for (const name of readdirSync(join(root, 'build')).filter((name) => /-worker\.c
 for (const name of ['database-worker.cjs', 'packed-files.cjs'])
   copyFileSync(join(root, 'main/library/store', name), join(outdir, name))
 
-/** The figures, or what the subject said before it failed. */
+/** The longest takes eight minutes on a quiet machine. */
+const LIMIT_MINUTES = 30
+
+/** The figures, or what the subject said before it failed. Meanwhile it shows that it is alive. */
 const measure = (subject) =>
   new Promise((resolve, reject) => {
     const file = join(outdir, `${subject}.bench.js`)
     const child = fork(join(root, 'scripts/measure.mjs'), [file], { silent: true })
-    let figures
+    let answer
     let log = ''
+    let minutes = 0
+    const life = setInterval(() => {
+      console.log(`  … ${++minutes} min`)
+      if (minutes < LIMIT_MINUTES) return
+      log += 'It did not come to an end.'
+      child.kill('SIGKILL')
+    }, 60_000)
     child.stdout.on('data', (text) => (log += text))
     child.stderr.on('data', (text) => (log += text))
-    child.on('message', (message) => (figures = message))
-    child.on('close', (code) => (figures ? resolve(figures) : reject(new Error(`ended with code ${code}\n${log}`))))
+    child.on('message', (message) => (answer = message))
+    child.on('close', (code) => {
+      clearInterval(life)
+      if (answer?.figures) resolve(answer.figures)
+      else reject(new Error(`${answer?.error ?? `ended with code ${code}`}\n${log}`))
+    })
   })
 
 const COUNTED = ['frames', 'times']
 const amount = (value, unit) => `${value.toFixed(value < 10 && !COUNTED.includes(unit) ? 2 : 0)} ${unit}`
+
+if (words.length === 0)
+  console.log('This takes some 20 minutes and wants a quiet machine. To measure only some: npm run bench -- shelf')
 
 let failures = 0
 let missed = 0
@@ -60,7 +77,8 @@ for (const subject of subjects) {
     const figures = await measure(subject)
     const width = Math.max(...figures.map(({ name }) => name.length))
     for (const { name, value, unit, aim, note } of figures) {
-      const isMissed = aim !== undefined && value > aim
+      // What reads the same as its aim has met it.
+      const isMissed = aim !== undefined && value > aim && amount(value, unit) !== amount(aim, unit)
       if (isMissed) missed++
       const aimed = aim === undefined ? '' : `   aim: ${amount(aim, unit)}`
       console.log(

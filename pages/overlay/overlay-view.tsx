@@ -1,4 +1,4 @@
-import { useEffect, useState, type CSSProperties } from 'react'
+import { useEffect, useLayoutEffect, useState, type CSSProperties } from 'react'
 import { APP_VERSION } from '../../packages/shared/app-constants.ts'
 import { capturePauseLabel, isCapturePaused } from '../../packages/shared/capture-policy.ts'
 import { horizontalShelfHeight } from '../../packages/shared/shelf-rules.ts'
@@ -33,6 +33,8 @@ import './overlay-view.css'
 
 /** The window takes this long to slide away, and its content has to go along. */
 const SLIDE_MS = 380
+/** Long enough for a picture of it. */
+const REHEARSAL_MS = 300
 
 type Keyboard = ReturnType<typeof useKeyboardNavigation>
 
@@ -178,6 +180,26 @@ function useShowings(isVisible: boolean): number {
   return seen.count
 }
 
+/**
+ * Whether to draw the shelf unseen: once, when there is something to draw, since the first drawing takes the engine twice
+ * as long as all later ones. Nothing that the user would have to see, such as a tip, may be in it.
+ */
+function useRehearsal(): boolean {
+  const hasCards = useAppStore((state) => !state.isLoading && state.items.length > 0)
+  const isVisible = useAppStore((state) => state.isOverlayVisible)
+  const [isOver, setOver] = useState(false)
+  const isOn = hasCards && !isVisible && !isOver
+  useLayoutEffect(() => {
+    if (isVisible) setOver(true)
+    if (!isOn) return
+    // Asked for a size, the engine works out styles and layout also of what nobody sees.
+    document.body.getBoundingClientRect()
+    const timer = setTimeout(() => setOver(true), REHEARSAL_MS)
+    return () => clearTimeout(timer)
+  }, [isOn, isVisible])
+  return isOn
+}
+
 export function OverlayView() {
   const { refresh, loadMore, loadNewer, firstItemIndex, hasNewer } = useClipboardData()
   const keyboard = useKeyboardNavigation()
@@ -192,15 +214,16 @@ export function OverlayView() {
   const isOnboardingPending = useAppStore(isOnboarding)
 
   const { shown, leaving } = useLingering(isVisible || null, SLIDE_MS)
-  if (!shown) return null
-  if (isOnboardingPending) return <Onboarding key={showing} />
+  const isRehearsal = useRehearsal()
+  if (!shown && !isRehearsal) return null
+  if (isOnboardingPending) return shown && <Onboarding key={showing} />
   const style: CSSProperties = isVertical ? {} : { height: horizontalShelfHeight(cardSize) }
   return (
     <main
       key={showing}
       className={classNames('overlay', isVertical && 'overlay-vertical', isNewStyle && 'overlay-new-style')}
       style={style}
-      inert={leaving}
+      inert={leaving || !shown}
       aria-label="Clipboard shelf"
     >
       <Header compact={isVertical} keyboard={keyboard} />
@@ -215,10 +238,14 @@ export function OverlayView() {
         hasNewer={hasNewer}
         onRefresh={refresh}
       />
-      <ClipPreviewModal />
-      <Footer compact={isVertical} />
-      <FeedbackPill />
-      <FirstFiveMinutes />
+      {shown && (
+        <>
+          <ClipPreviewModal />
+          <Footer compact={isVertical} />
+          <FeedbackPill />
+          <FirstFiveMinutes />
+        </>
+      )}
     </main>
   )
 }

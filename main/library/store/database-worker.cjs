@@ -10,6 +10,9 @@ const { packFiles, unpackFiles } = require('./packed-files.cjs')
 
 const { task, path, target, files } = workerData
 
+/** In KB. What a thread's connection takes for its pages stays with the program: the usual 16 MB once for each file. */
+const SMALL_CACHE = 'cache_size = -1000'
+
 /** Tasks that only read open the file so that they cannot write. */
 const READING = {
   readSchema: (db) => db.prepare('SELECT count(*) FROM sqlite_schema').pluck().get(),
@@ -50,6 +53,7 @@ async function copyTo(db, change) {
     // All in one go: it copies one moment of the library, however much is written meanwhile.
     await db.backup(unfinished, { progress: () => 0x7fffffff })
     const copy = new Database(unfinished)
+    copy.pragma(SMALL_CACHE)
     try {
       copy.pragma('journal_mode = DELETE') // One file, without side files that could be left behind.
       change(copy)
@@ -82,6 +86,7 @@ const WRITING = {
 
 async function work() {
   const db = new Database(path, { readonly: task in READING, fileMustExist: true })
+  db.pragma(SMALL_CACHE)
   try {
     return await (READING[task] ?? WRITING[task])(db)
   } finally {

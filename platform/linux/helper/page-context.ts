@@ -51,6 +51,14 @@ function withoutGraphics<Made>(make: () => Made): Made {
 /** Each page's process adds up its memory now and then, for 10 ms: every 30 seconds unless told otherwise. */
 const MEMORY_CHECK_S = 600
 
+/**
+ * The shelf's page keeps the styles of all cards that it has ever drawn, until it is told that memory is short: from 40 MB
+ * on it drops them at the next check, from 66 MB on all that can be made again. It is never ended for its size.
+ */
+const MEMORY_LIMIT_MB = 200
+const DROP_STYLES_FROM = 0.2
+const DROP_ALL_FROM = 0.33
+
 /** One web context for all windows, so that they share what pages store. */
 export function openPageContext(start: HelperStart, findWindow: typeof windowOfView): void {
   windowOfView = findWindow
@@ -62,6 +70,9 @@ export function openPageContext(start: HelperStart, findWindow: typeof windowOfV
   storage.get_cookie_manager().set_persistent_storage(cookies, WebKit2.CookiePersistentStorage.SQLITE)
   const memory = new WebKit2.MemoryPressureSettings()
   memory.set_poll_interval(MEMORY_CHECK_S)
+  memory.set_memory_limit(MEMORY_LIMIT_MB)
+  memory.set_conservative_threshold(DROP_STYLES_FROM)
+  memory.set_strict_threshold(DROP_ALL_FROM)
   context = withoutGraphics(
     () => new WebKit2.WebContext({ website_data_manager: storage, memory_pressure_settings: memory }),
   )
