@@ -49,7 +49,7 @@ function withoutGraphics<Made>(make: () => Made): Made {
 }
 
 /** Each page's process adds up its memory now and then, for 10 ms: every 30 seconds unless told otherwise. */
-const MEMORY_CHECK_S = 600
+const MEMORY_CHECK_S = 60
 
 /**
  * The shelf's page keeps the styles of all cards that it has ever drawn, until it is told that memory is short: from 40 MB
