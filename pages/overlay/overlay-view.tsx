@@ -188,15 +188,15 @@ function useRehearsal(): boolean {
   const hasCards = useAppStore((state) => !state.isLoading && state.items.length > 0)
   const isVisible = useAppStore((state) => state.isOverlayVisible)
   const [isOver, setOver] = useState(false)
+  if (isVisible && !isOver) setOver(true)
   const isOn = hasCards && !isVisible && !isOver
   useLayoutEffect(() => {
-    if (isVisible) setOver(true)
     if (!isOn) return
     // Asked for a size, the engine works out styles and layout also of what nobody sees.
     document.body.getBoundingClientRect()
     const timer = setTimeout(() => setOver(true), REHEARSAL_MS)
     return () => clearTimeout(timer)
-  }, [isOn, isVisible])
+  }, [isOn])
   return isOn
 }
 
