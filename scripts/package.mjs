@@ -17,6 +17,7 @@ import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { isModelThere } from './fetch-model.mjs'
 import { ENVIRONMENT, NODE_FLAGS } from './launch.mjs'
+import { copyrightFile } from './licences.mjs'
 import { DESKTOP_PACKAGES, fail, root, setUp, WAYLAND_PACKAGES } from './setup.mjs'
 
 const PROGRAM = 'usr/lib/vellumate'
@@ -35,20 +36,28 @@ const manifestOf = (folder) => JSON.parse(readFileSync(join(folder, 'package.jso
 
 const builtScripts = () => readdirSync(join(root, 'build')).filter((name) => /\.c?js$/.test(name))
 
-/** The npm packages that the built program loads, with all that they need in turn. */
-function neededPackages() {
-  const built = builtScripts()
-    .map((file) => readFileSync(join(root, 'build', file), 'utf8'))
-    .join('')
-  const isLoaded = (one) =>
-    [`from "${one}"`, `import("${one}")`, `require("${one}")`].some((text) => built.includes(text))
-  const needed = new Set(Object.keys(dependencies).filter(isLoaded))
+/** Packages that only build the program. */
+const BUILD_TOOLS = ['@vitejs/plugin-react', 'esbuild', 'vite']
+
+/** npm packages with all that they need in turn. */
+function withDependencies(names) {
+  const needed = new Set(names)
   for (const one of needed) {
     const { dependencies = {}, optionalDependencies = {} } = manifestOf(join(root, 'node_modules', one))
     for (const next of Object.keys({ ...dependencies, ...optionalDependencies }))
       if (existsSync(join(root, 'node_modules', next))) needed.add(next)
   }
   return [...needed]
+}
+
+/** The npm packages that the built program loads. The others are part of its own files. */
+function loadedPackages() {
+  const built = builtScripts()
+    .map((file) => readFileSync(join(root, 'build', file), 'utf8'))
+    .join('')
+  const isLoaded = (one) =>
+    [`from "${one}"`, `import("${one}")`, `require("${one}")`].some((text) => built.includes(text))
+  return withDependencies(Object.keys(dependencies).filter(isLoaded))
 }
 
 /** Sources, types and other systems' libraries stay behind. */
@@ -73,7 +82,7 @@ function putProgram(folder) {
   for (const part of [...builtScripts(), 'pages', 'icons'])
     cpSync(join(root, 'build', part), join(program, 'build', part), { recursive: true })
   if (isModelThere()) cpSync(join(root, 'resources/models'), join(program, 'resources/models'), { recursive: true })
-  for (const one of neededPackages())
+  for (const one of loadedPackages())
     cpSync(join(root, 'node_modules', one), join(program, 'node_modules', one), {
       recursive: true,
       filter: (path) => isForRunning(path.slice(root.length)),
@@ -113,6 +122,11 @@ function putDesktopEntry(folder) {
       `usr/share/icons/hicolor/${size}x${size}/apps/vellumate.png`,
       readFileSync(join(root, `build/icons/icon-${size}.png`)),
     )
+}
+
+function putCopyright(folder) {
+  const carried = withDependencies(Object.keys(dependencies).filter((one) => !BUILD_TOOLS.includes(one)))
+  put(folder, `usr/share/doc/${name}/copyright`, copyrightFile(carried.sort()))
 }
 
 function putControl(folder) {
@@ -158,6 +172,7 @@ try {
   putProgram(folder)
   putCommand(folder, signingKey && createPublicKey(signingKey).export({ type: 'spki', format: 'pem' }))
   putDesktopEntry(folder)
+  putCopyright(folder)
   spawnSync('chmod', ['-R', 'u=rwX,go=rX', folder])
   putControl(folder)
   console.log('Packing …')
