@@ -1,6 +1,7 @@
 import { create } from 'zustand'
 import type { AppSettings } from '../../packages/shared/app-settings.ts'
 import type { ClipboardListItem, ClipKind } from '../../packages/shared/clip.ts'
+import { isRecoveryCodeClip } from '../../packages/shared/recovery-clip.ts'
 import { SYSTEM_COLLECTIONS, type Collection } from '../../packages/shared/search-filters.ts'
 import { clipShelfRecency, insertNewestFirst } from '../../packages/shared/shelf-rules.ts'
 import type { OnboardingAnswers } from '../../packages/shared/vellumate-api.ts'
@@ -151,9 +152,13 @@ export const isSidebar = ({ settings }: AppStoreState) => (settings?.shelfLayout
 export const isOnboarding = ({ settings, onboardingPreview }: AppStoreState) =>
   onboardingPreview !== null || settings?.hasOnboarded === false
 
+/** Where the selection begins. Enter pastes what is selected: the recovery code only where somebody went to it. */
+export const firstToSelect = (items: readonly ClipboardListItem[]): string | null =>
+  items.find(({ metadata }) => !isRecoveryCodeClip(metadata))?.id ?? null
+
 /** The selection if its clip is still in the list, else the first clip. */
 const keptSelection = (items: readonly ClipboardListItem[], selectedId: string | null) =>
-  items.some((item) => item.id === selectedId) ? selectedId : (items[0]?.id ?? null)
+  items.some((item) => item.id === selectedId) ? selectedId : firstToSelect(items)
 
 /** The selection after further pages came and others went. */
 export function selectionAfterPaging(items: readonly ClipboardListItem[], state: AppStoreState) {
@@ -187,7 +192,8 @@ export const useAppStore = create<AppStoreState>()((set) => ({
       const hasMore = state.hasMore || all.length > items.length
       const isChoosing = state.hasChosen && state.selectedId !== null && state.selectedId !== item.id
       // While several are selected, a new copy must not slip in among them.
-      const leads = items[0]?.id === item.id && !isCaptureGhost(item) && !isChoosing && state.selectedIds.size === 0
+      const isFirst = firstToSelect(items) === item.id && !isCaptureGhost(item)
+      const leads = isFirst && !isChoosing && state.selectedIds.size === 0
       return leads ? { items, hasMore, selectedId: item.id, revealSensitive: false } : { items, hasMore }
     }),
   updateItem: (item) =>
@@ -204,7 +210,7 @@ export const useAppStore = create<AppStoreState>()((set) => ({
       const items = state.items.filter((item) => item.id !== id)
       const selectedIds = without(state.selectedIds, id)
       if (items.length === state.items.length) return selectedIds === state.selectedIds ? state : { selectedIds }
-      return { items, selectedIds, selectedId: state.selectedId === id ? (items[0]?.id ?? null) : state.selectedId }
+      return { items, selectedIds, selectedId: state.selectedId === id ? firstToSelect(items) : state.selectedId }
     }),
 
   setCollections: (collections) => set({ collections }),

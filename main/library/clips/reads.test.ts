@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { ItemMetadata } from '../../../packages/shared/clip.ts'
 import type { ClipboardDatabase } from '../clipboard-database.ts'
+import { RECOVERY_CLIP_ID } from '../../../packages/shared/recovery-clip.ts'
 import { libraryFolder, PIXEL, textClip } from '../../../test/library-fixture.ts'
 import type { UpsertInput } from './upsert.ts'
 
@@ -26,15 +27,17 @@ test('lists see live clips in their order, reads by id see the bin as well', () 
   add('d', T + 4)
   expect(ids(library.getAllItems(3))).toEqual(['d', 'c', 'b'])
   expect(ids(library.getRecentLightItems(2))).toEqual(['b', 'd'])
-  expect(ids(library.getQuickPasteItems('pinned'))).toEqual(['b'])
-  expect(ids(library.getQuickPasteItems('favorites'))).toEqual(['c'])
-  expect(ids(library.getQuickPasteItems('recent', 2))).toEqual(['d', 'c'])
   expect(library.getItem('binned')).not.toBeNull()
   expect(ids(library.getItemsByIds(['a', 'binned', 'gone'])).toSorted()).toEqual(['a', 'binned'])
   expect(ids(library.getListItemsByIds(['d', 'binned', 'a'], { query: '' }))).toEqual(['d', 'a'])
   expect([library.countActiveItems(), library.countItemsSince(T + 3), library.getAllItemIds().length]).toEqual([
     4, 2, 5,
   ])
+
+  add(RECOVERY_CLIP_ID, T + 5, { isPinned: true })
+  expect(ids(library.getQuickPasteItems('pinned'))).toEqual(['b'])
+  expect(ids(library.getQuickPasteItems('favorites'))).toEqual(['c'])
+  expect(ids(library.getQuickPasteItems('recent', 2))).toEqual(['d', 'c'])
 })
 
 test('the history is read on behind a clip, and none of the same time is left out', () => {

@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest'
+import { E2EE_RECOVERY_CLIP } from '../../../packages/shared/recovery-clip.ts'
 import { installBridgeHere, PageCore } from '../../../test/page-core.ts'
 import { sampleClips } from '../../../test/sample-library.ts'
 import { useAppStore } from '../../store/app-store.ts'
-import { followQuickPasteOrder } from './quick-paste-order.ts'
+import { followQuickPasteOrder, quickPasteIds } from './quick-paste-order.ts'
 
 test('the keys paste the cards on show, and the newest clips once something was copied behind a hidden shelf', () => {
   const core = new PageCore()
@@ -34,4 +35,16 @@ test('the keys paste the cards on show, and the newest clips once something was 
   push('clipboard:new', clips[0]!)
   expect(orders().slice(-2)).toEqual([['clip-3'], []])
   stop()
+})
+
+test('neither a number key nor the shelf’s first Enter pastes the recovery code', () => {
+  const [first, second] = sampleClips(2)
+  const code = { ...first!, id: 'code', metadata: E2EE_RECOVERY_CLIP.metadata }
+  const { setItems, setSelectedId } = useAppStore.getState()
+  setSelectedId(null)
+  setItems([code])
+  expect(useAppStore.getState().selectedId).toBeNull()
+  setItems([code, first!, second!])
+  expect(useAppStore.getState().selectedId).toBe(first!.id)
+  expect(quickPasteIds([code, first!, second!])).toEqual([first!.id, second!.id])
 })

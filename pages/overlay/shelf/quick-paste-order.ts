@@ -1,6 +1,15 @@
+import type { ClipboardListItem } from '../../../packages/shared/clip.ts'
 import { QUICK_PASTE_SLOT_COUNT } from '../../../packages/shared/quick-paste-accelerators.ts'
+import { isRecoveryCodeClip } from '../../../packages/shared/recovery-clip.ts'
 import { core } from '../../bridge/vellumate.ts'
 import { useAppStore } from '../../store/app-store.ts'
+
+/** The clips under the ten number keys, which paste into whatever is in front: never the recovery code. */
+export const quickPasteIds = (items: readonly ClipboardListItem[]): string[] =>
+  items
+    .filter(({ metadata }) => !isRecoveryCodeClip(metadata))
+    .slice(0, QUICK_PASTE_SLOT_COUNT)
+    .map(({ id }) => id)
 
 /**
  * Tells the core the clips of the first ten cards, so that slot n on a card pastes that card. The order counts on while
@@ -20,7 +29,7 @@ export function followQuickPasteOrder(): () => void {
   }
   function follow() {
     const { settings, items, isOverlayVisible } = useAppStore.getState()
-    const ids = items.slice(0, QUICK_PASTE_SLOT_COUNT).map((item) => item.id)
+    const ids = quickPasteIds(items)
     if (!settings?.quickPasteEnabled) sent = null
     else if (ids.join('\n') === sent) return
     else if (isOverlayVisible) send(ids)

@@ -1,10 +1,9 @@
 import { memo, useCallback, useEffect, useMemo, useRef, useState, type MouseEvent } from 'react'
 import type { ClipboardListItem } from '../../../packages/shared/clip.ts'
 import { CARD_SIZES } from '../../../packages/shared/app-constants.ts'
-import { QUICK_PASTE_SLOT_COUNT } from '../../../packages/shared/quick-paste-accelerators.ts'
 import { SHELF_GAP } from '../../../packages/shared/shelf-rules.ts'
 import { core } from '../../bridge/vellumate.ts'
-import { INITIAL_FIRST_ITEM_INDEX, isSidebar, useAppStore } from '../../store/app-store.ts'
+import { firstToSelect, INITIAL_FIRST_ITEM_INDEX, isSidebar, useAppStore } from '../../store/app-store.ts'
 import { classNames } from '../../ui/class-names.ts'
 import { useOutlasting } from '../../ui/presence.ts'
 import { Spinner } from '../../ui/spinner.tsx'
@@ -14,6 +13,7 @@ import { ClipboardCard, type SelectFlags } from '../card/clip-card.tsx'
 import { copyClip, pasteClip } from '../clips/clip-commands.ts'
 import { openClipMenu } from './card-menu.ts'
 import { runClipMenuAction } from './clip-menu-actions.ts'
+import { quickPasteIds } from './quick-paste-order.ts'
 import { ShareSheetPanel } from './share-sheet.tsx'
 import { EmptyShelf, ShelfError } from './shelf-states.tsx'
 import { VirtualStrip, type VirtualStripHandle } from './virtual-strip.tsx'
@@ -136,6 +136,10 @@ function CardStrip({ onLoadMore, onLoadNewer, firstItemIndex, hasNewer }: Clipbo
   const strip = useRef<VirtualStripHandle>(null)
   const scrolledTo = useRef<string | null>(null)
   const duplicates = useMemo(() => findDuplicates(items), [items])
+  const slots = useMemo(
+    () => new Map(quickPasteIds(quickPaste ? items : []).map((id, at) => [id, at + 1])),
+    [quickPaste, items],
+  )
 
   useEffect(() => (root.current ? bindShelfWheelScroll(root.current, horizontal) : undefined), [horizontal])
 
@@ -155,16 +159,16 @@ function CardStrip({ onLoadMore, onLoadNewer, firstItemIndex, hasNewer }: Clipbo
   }, [])
 
   const renderCell = useCallback(
-    (item: ClipboardListItem, index: number) => (
+    (item: ClipboardListItem) => (
       <ShelfCell
         item={item}
         isOnClipboard={item.id === currentId}
         isDuplicate={duplicates.has(looksOf(item) ?? '')}
-        quickPasteSlot={quickPaste && index < QUICK_PASTE_SLOT_COUNT ? index + 1 : undefined}
+        quickPasteSlot={slots.get(item.id)}
         onSelect={onSelect}
       />
     ),
-    [currentId, duplicates, quickPaste, onSelect],
+    [currentId, duplicates, slots, onSelect],
   )
 
   return (
@@ -215,7 +219,10 @@ export const ClipboardShelf = memo(function ClipboardShelf(props: ClipboardShelf
     const lastCopy = items.find(({ id }) => id === lastNewId && id === currentClipboardId)
     // Clips that were gathered before are still selected, and the newest one is none of them.
     if (selectedIds.size === 0)
-      store.setState({ selectedId: (lastCopy ?? items[0])?.id ?? null, quietSelectionId: null })
+      store.setState({
+        selectedId: firstToSelect(lastCopy ? [lastCopy, ...items] : items),
+        quietSelectionId: null,
+      })
     store.setState({ hasChosen: false })
     if (isScrolledAway.current) onRefresh()
   }, [onRefresh])
