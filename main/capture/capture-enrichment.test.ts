@@ -152,6 +152,18 @@ describe('a stored copy', () => {
     expect(asked).toEqual([])
   })
 
+  it('with the mark of a password manager is taken back at once, whatever window is in front', async () => {
+    const formats = ['text/plain', 'x-kde-passwordManagerHint']
+    const known = await store(textClip('known'))
+    context.lookups.unfurl = async () => expect.unreachable()
+    const link: CapturedClip = { ...textClip('https://private.example/'), type: 'url' }
+    const { id } = await enrich(link, { formats })
+    await enrich(textClip('known'), { formats })
+    expect([id, known.id].map((one) => database.isTrashed(one))).toEqual([true, false])
+    expect(database.getItem(known.id)?.metadata.sensitive).toBe(true)
+    expect(asked).toEqual([])
+  })
+
   it('gets nothing more once it is in Recently Deleted', async () => {
     const clip = textClip('call 1')
     const item = await store(clip)

@@ -6,9 +6,11 @@ import { holdsKey } from '../../packages/shared/key-texts.ts'
 import { inferUrlPageTitleFromBrowserContext } from '../../packages/shared/page-titles.ts'
 import { detectProvenance } from '../../packages/shared/provenance.ts'
 import { videoLinkThumbnailUrl } from '../../packages/shared/youtube-links.ts'
+import { isMarkedByPasswordManager } from '../../packages/shared/sensitive-content.ts'
 import { addToClip, isPresent, type CaptureContext } from './capture-context.ts'
 import { enrichFileClip } from './files/file-clips.ts'
 import { takeSnapshots } from './file-transfers.ts'
+import { UNKNOWN_SOURCE } from './sources/foreground-record.ts'
 import { getForegroundSourceAsync, type ForegroundSource } from './sources/foreground-source.ts'
 import { getPlainText } from './clipboard/html-text.ts'
 import { shouldIgnoreCopy, type IgnoreSettings } from './ignore-rules.ts'
@@ -229,6 +231,13 @@ export async function enrichCapture(context: EnrichmentContext, capture: StoredC
       if (!context.isOver()) console.error(`[clipboard] ${task.name} failed:`, (error as Error).message)
       return undefined
     }
+  }
+  const { clip, formats, isKept } = capture
+  // Where that shows without its source, nobody is asked about the copy, nor about the page that it links to.
+  if (!isKept && shouldIgnoreCopy(context.settings.ignore, UNKNOWN_SOURCE, clip, formats)) {
+    if (withdraw(context, capture)) await attempt(removeFiles)
+    else if (isMarkedByPasswordManager(formats)) addToClip(context, capture.item.id, { sensitive: true })
+    return
   }
   const running = [findEntities, previewLink, keepFiles].map(attempt)
   const isWithdrawn = await attempt(findSource)

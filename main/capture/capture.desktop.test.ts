@@ -190,7 +190,10 @@ it('knows the page of what is copied in a real browser', async () => {
   }
 })
 
-it('marks what a password manager copies', async () => {
+it('keeps nothing that bears the mark of a password manager', async () => {
   await program.copy({ UTF8_STRING: 'correct horse', 'x-kde-passwordManagerHint': 'secret' })
-  await until(() => expect(all()[0]).toMatchObject({ content: 'correct horse', metadata: { sensitive: true } }))
+  await until(() =>
+    expect(database.listRecentlyDeletedLocal(1)).toMatchObject([{ preview: 'correct horse', sensitive: true }]),
+  )
+  expect(all()[0]).not.toMatchObject({ content: 'correct horse' })
 })

@@ -290,7 +290,7 @@ describe('what is no new copy', () => {
     expect(stored()).toEqual(expect.arrayContaining([['old', 2], 'kept']))
   })
 
-  it('is what is left of the newest clip at the next start, or of an expanded snippet', async () => {
+  it('is what is left at the next start of the newest clip, an expanded snippet or a link made for others', async () => {
     const restart = async (text: string) => {
       monitor.stop()
       desktop.clipboard.copy({ text })
@@ -302,6 +302,7 @@ describe('what is no new copy', () => {
     await restart('a\tb')
     database.createSnippet({ trigger: ';bye', body: 'Kind regards' })
     await restart('Kind regards ')
+    await restart(`https://share.example/?id=x#k=${'k'.repeat(43)}`)
     expect(stored()).toEqual(['<table><tr><td>a<td>b</table>'])
     await restart('Kind words')
     expect(stored()[0]).toBe('Kind words')

@@ -1,5 +1,5 @@
 import type { CapturedClip } from '../../packages/shared/clip.ts'
-import { PASSWORD_MANAGER_APPS } from '../../packages/shared/sensitive-content.ts'
+import { isMarkedByPasswordManager, PASSWORD_MANAGER_APPS } from '../../packages/shared/sensitive-content.ts'
 import {
   DEFAULT_CAPTURE_RULES,
   shouldIgnoreWebsiteCapture,
@@ -36,7 +36,9 @@ function isOneOf({ appName, processName }: Application, parts: readonly string[]
   return entries(parts).some((part) => names.some((name) => name.includes(part)))
 }
 
-const isPasswordManager = (source: Application): boolean => isOneOf(source, PASSWORD_MANAGER_APPS)
+/** By its mark, too: its window may be hidden before anybody can ask whose it was. */
+const isPasswordManager = (source: Application, formats: readonly string[]): boolean =>
+  isMarkedByPasswordManager(formats) || isOneOf(source, PASSWORD_MANAGER_APPS)
 
 export function shouldIgnoreCopy(
   rules: IgnoreSettings,
@@ -44,7 +46,7 @@ export function shouldIgnoreCopy(
   clip: Pick<CapturedClip, 'type' | 'metadata'>,
   formats: readonly string[],
 ): boolean {
-  if (isOneOf(source, rules.apps) || (rules.passwordManagers && isPasswordManager(source))) return true
+  if (isOneOf(source, rules.apps) || (rules.passwordManagers && isPasswordManager(source, formats))) return true
 
   const endings = entries(rules.fileTypes).map((type) => `.${type.replace(/^\./, '')}`)
   const paths = clip.type === 'file' ? entries(clip.metadata.paths ?? []) : []

@@ -1,5 +1,6 @@
 /** What lies on the clipboard without having been copied: when the program starts, or since another one ended. */
 import type { CapturedClip, ClipboardItem } from '../../packages/shared/clip.ts'
+import { holdsShareLink } from '../../packages/shared/key-texts.ts'
 import { dataUrlBytes } from '../core/pictures.ts'
 import { toPlainText } from './clipboard/html-text.ts'
 import { storedPaths } from './files/file-clips.ts'
@@ -24,6 +25,10 @@ export function isRestOf(clip: CapturedClip, last: ClipboardItem): boolean {
   const text = clip.type === 'image' || clip.type === 'file' ? '' : toPlainText(clip).trim()
   return text !== '' && text === textFlavour(last).trim()
 }
+
+/** A link that was made for somebody else: a clip would bring its key to the cloud. */
+export const isShareLink = (clip: CapturedClip): boolean =>
+  holdsShareLink(clip.content) && !/\s/.test(clip.content.trim())
 
 /** Text expansion leaves the snippet on the clipboard, with what was typed behind its trigger. */
 export const wasExpanded = (clip: CapturedClip, snippets: readonly { body: string }[]): boolean =>

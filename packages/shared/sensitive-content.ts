@@ -58,10 +58,15 @@ export function looksSensitive(text: string, hints: SensitiveHints = {}): boolea
   )
 }
 
-/** Password managers mark their copies with a "concealed" format, on Linux with a hint of this name. */
-export function clipboardFormatsLookConcealed(formats: readonly string[] | null | undefined): boolean {
-  return formats?.some((format) => /concealed|passwordManagerHint/i.test(format)) ?? false
-}
+type Formats = readonly string[] | null | undefined
+
+/** The mark of password managers under Linux, and of browsers for what is copied in their private windows. */
+export const isMarkedByPasswordManager = (formats: Formats): boolean =>
+  formats?.some((format) => /passwordManagerHint/i.test(format)) ?? false
+
+/** Elsewhere they mark their copies with a "concealed" format. */
+export const clipboardFormatsLookConcealed = (formats: Formats): boolean =>
+  isMarkedByPasswordManager(formats) || (formats?.some((format) => /concealed/i.test(format)) ?? false)
 
 const PASSWORD_ATTRIBUTE =
   /[\s"'/](?:type\s*=\s*["']?password|autocomplete\s*=\s*["']?(?:current|new)-password)(?![\w-])/i

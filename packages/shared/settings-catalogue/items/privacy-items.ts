@@ -56,6 +56,8 @@ export const PRIVACY_ITEMS: readonly ItemDef[] = [
     platforms: ['desktop'],
     kind: 'toggle',
     appSettingsKeys: ['ignorePasswordManagers'],
+    learnMore:
+      'This also leaves out what a program marks as a password. Browsers mark what you copy in a private window the same way. Such copies go straight to Recently Deleted.',
   },
   {
     id: 'privacy.ignoredApps',
