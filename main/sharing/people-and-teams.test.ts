@@ -99,9 +99,12 @@ it('sends no secret, no paths and nothing that is too large to a person', async 
     [add('x'.repeat(1_000_000)), /too large/],
   ]
   for (const [clip, why] of refused) await expect(sharing.sendToInbox('ben', clip)).rejects.toThrow(why)
-  await sharing.sendToInbox('ben', add('hello', { metadata: { imagePath: '/home/ann/x.png', colour: 'red' } }))
+  await sharing.sendToInbox(
+    'ben',
+    add('hello', { metadata: { sourceLocation: '/home/ann', sourceWindowTitle: 'Re: your salary' } }),
+  )
   expect(sent.mock.calls).toMatchObject([[{ recipientUid: 'ben', item: { content: 'hello', type: 'text' } }]])
-  expect(JSON.stringify(sent.mock.calls)).not.toContain('/home/ann')
+  expect(JSON.stringify(sent.mock.calls)).not.toMatch(/home|salary/)
 })
 
 it('keeps a team up to date, and brings nothing back that was deleted', async () => {

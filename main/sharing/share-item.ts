@@ -1,5 +1,4 @@
 import type { ClipboardItem } from '../../packages/shared/clip.ts'
-import { withoutLocalMetadata } from '../../packages/shared/cloud-clip-document.ts'
 import { isRecoveryCodeClip } from '../../packages/shared/recovery-clip.ts'
 import type { ClipboardDatabase } from '../library/clipboard-database.ts'
 
@@ -19,7 +18,8 @@ export function shareItemPayload(
     throw new Error("Sensitive clips can't be shared.")
   if (type === 'file') throw new Error("Files can't be shared this way. Copy a share link for the file instead.")
   const content = type === 'image' ? library.resolveImageContent(clip) || clip.content : clip.content
-  const payload = { type, content, preview, title, hash, metadata: withoutLocalMetadata(clip.metadata) }
+  // What is known of the clip beside its text tells of the sender: the window's title, the device, the folder.
+  const payload = { type, content, preview, title, hash, metadata: {} }
   if (Buffer.byteLength(JSON.stringify(payload)) > MAX_BYTES)
     throw new Error('This clip is too large to be shared this way. Copy a share link for it instead.')
   return payload
