@@ -75,7 +75,7 @@ export function PainDetail({ value, onChange }: { value: string; onChange: (text
   return (
     <>
       <p className="step-lead">
-        Optional, but it helps us show you exactly how Vellumate fixes it. Anything you write stays private to you.
+        Optional, but it helps us show you exactly how Vellumate fixes it. What you write stays on this device.
       </p>
       <TextArea
         data-autofocus

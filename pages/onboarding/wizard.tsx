@@ -42,7 +42,8 @@ const saved = (answers: OnboardingAnswers) => ({
   biggestPain: answers.biggestPain ?? null,
   frequency: answers.frequency ?? null,
   team: answers.team ?? null,
-  painDetail: answers.painDetail ?? null,
+  // The user was told that it stays here: only the plan at the end quotes it.
+  painDetail: null,
   commitment: null,
   heardAbout: answers.heardAbout ?? null,
 })
