@@ -17,12 +17,15 @@ afterEach(() => account.remove())
 const lockUntil = (expiresAt: number) =>
   account.cloud.apply([{ kind: 'set', path: LOCK, fields: { token: 'other', expiresAt } }])
 
-it('leaves the account to another device that is at it, and takes over from one that has stopped', async () => {
+it.each([
+  ['has stopped', -1],
+  ['has a clock that goes ahead', 3_600_000],
+])('leaves the account to another device that is at it, and takes over from one that %s', async (_what, left) => {
   lockUntil(Date.now() + 60_000)
   const device = account.add()
   await expect(device.encryption.setupE2ee()).rejects.toThrow('already in progress')
   expect(device.context.held.key).toBeNull()
-  lockUntil(Date.now() - 1)
+  lockUntil(Date.now() + left)
   await expect(device.encryption.setupE2ee()).resolves.toMatchObject({ recoveryCode: expect.any(String) as string })
   await expect(device.encryption.setupE2ee()).rejects.toThrow('already set up')
   expect(device.state().e2ee).toBe('unlocked')

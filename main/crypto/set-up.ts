@@ -51,7 +51,11 @@ async function setUp(context: CryptoContext, { userId, documents }: SignedIn): P
     keywrap: (await transaction.read(keywrapPath(userId)))?.fields ?? null,
     lock: (await transaction.read(setupLockPath(userId)))?.fields ?? null,
   })
-  const isLive = (lock: { expiresAt?: unknown } | null) => Number(lock?.expiresAt) > Date.now()
+  // One from a clock that goes ahead must not hold up the whole account.
+  const isLive = (lock: { expiresAt?: unknown } | null) => {
+    const left = Number(lock?.expiresAt) - Date.now()
+    return left > 0 && left <= LOCK_MS
+  }
 
   await documents.transaction(async (transaction) => {
     const { keywrap, lock } = await read(transaction)

@@ -35,6 +35,22 @@ it('lets one of two devices answer, whichever is first, and both decline', async
   await until(() => expect(winner.state().pendingDeviceApprovals).toEqual([]))
 })
 
+it('shows the request of a device whose clock is wrong', async () => {
+  const { device } = await account.first()
+  const now = Date.now
+  const clock = vi.spyOn(Date, 'now')
+  let serverTime = 0
+  account.cloud.time = () => (serverTime = Math.max(serverTime + 1, now()))
+  clock.mockImplementation(() => now() + 20 * 60_000)
+  await account.locked()
+  await until(() => expect(account.cloud.in('users/ann/deviceRequests')).toHaveLength(1))
+  clock.mockRestore()
+  expect(Math.abs(now() - Number(account.cloud.in('users/ann/deviceRequests')[0]!.fields.createdAt))).toBeLessThan(
+    60_000,
+  )
+  await approvalAt(device, 'review')
+})
+
 it('hands over no key that was replaced while the user compared codes', async () => {
   const { device } = await account.first()
   await account.locked()

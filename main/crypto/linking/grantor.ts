@@ -8,6 +8,7 @@ import type { DeviceApproval } from '../../../packages/shared/sync-records.ts'
 import type { IpcResult } from '../../../packages/shared/vellumate-api.ts'
 import { shownText } from '../../core/shown-text.ts'
 import type { CloudDocument, CloudFields, Unsubscribe } from '../../cloud/cloud.ts'
+import { clockBehind } from '../../cloud/server-clock.ts'
 import { type CryptoContext, isSignedIn, signedIn, type SignedIn } from '../crypto-context.ts'
 import type { SyncKey } from '../encryption.ts'
 import { computeKeyCheck, normalizeE2eeKeyId } from '../envelopes.ts'
@@ -71,7 +72,12 @@ export function createGrantor(context: CryptoContext) {
   let stopWatching: Unsubscribe | undefined
   let refreshes: NodeJS.Timeout | undefined
 
-  function assess(id: string, request: CloudFields, now = Date.now()): RequestAssessment {
+  /** This computer's clock against the server's, which dates the requests; null until there is one to judge. */
+  let behind: number | null = null
+  let isAskingTime = false
+  const serverNow = () => Date.now() + (behind ?? 0)
+
+  function assess(id: string, request: CloudFields, now = serverNow()): RequestAssessment {
     const offer = offers.get(id) ?? null
     return assessDeviceRequest(id, request, offer, offer?.grantorPub ?? (elsewhere.has(id) ? 'elsewhere' : null), now)
   }
@@ -81,10 +87,21 @@ export function createGrantor(context: CryptoContext) {
     for (const path of [keyPath(userId, id), requestPath(userId, id)]) documents.delete(path).catch(() => {})
   }
 
+  async function askTime(account: SignedIn): Promise<void> {
+    isAskingTime = true
+    behind = await clockBehind(account)
+    isAskingTime = false
+    refreshDeviceApprovals(account.userId)
+  }
+
   function refreshDeviceApprovals(userId: string): void {
     const account = signedIn(context)
     if (account?.userId !== userId) return
-    const now = Date.now()
+    if (latest.length > 0 && behind === null) {
+      if (!isAskingTime) void askTime(account)
+      return
+    }
+    const now = serverNow()
     const approvals = latest.flatMap((request): DeviceApproval[] => {
       const { id, fields } = request
       const offer = offers.get(id)
@@ -97,7 +114,8 @@ export function createGrantor(context: CryptoContext) {
       if (assessment.status === 'invalid') return []
       // From now on another number, or none, ends the request.
       if (assessment.status === 'ready' && offer) offer.revealedNonce ??= assessment.nonce
-      return [approvalOf(request, offer, assessment as Parameters<typeof approvalOf>[2])]
+      const approval = approvalOf(request, offer, assessment as Parameters<typeof approvalOf>[2])
+      return [{ ...approval, expiresAt: approval.expiresAt - (behind ?? 0) }]
     })
     const mayGrant = sync.held.key !== null && !keyFile.isPasswordOnly(userId)
     sync.published.emitState({
@@ -133,7 +151,7 @@ export function createGrantor(context: CryptoContext) {
     const { privateKey, publicKey } = generateHandoffKeypair()
     const keyCheck = computeKeyCheck(granted.key, userId, granted.keyId)
     const grantorPub = publicKey.toString('base64')
-    const bound = bindGrantorOffer(fields, { requestId: id, grantorPub, keyCheck, keyId: granted.keyId })
+    const bound = bindGrantorOffer(fields, { requestId: id, grantorPub, keyCheck, keyId: granted.keyId }, serverNow())
     if (!bound) return refuse('This request is malformed or expired.')
     const isOurs = await documents.transaction(async (transaction) => {
       const present = await transaction.read(keyPath(userId, id))
@@ -247,6 +265,8 @@ export function createGrantor(context: CryptoContext) {
         { collection: requestsOf(userId), where: [['protocol', '==', DEVICE_REQUEST_PROTOCOL]] },
         ({ documents }) => {
           latest = documents
+          // The clock may have been set since; not in the middle of an approval.
+          if (offers.size === 0) behind = null
           const ids = new Set(documents.map(({ id }) => id))
           for (const known of [...offers.keys(), ...elsewhere])
             if (!ids.has(known)) {

@@ -7,6 +7,7 @@ import { QR_LINK_IDLE, type QrLinkState, type SyncState } from '../../../package
 import type { IpcResult } from '../../../packages/shared/vellumate-api.ts'
 import { shownText } from '../../core/shown-text.ts'
 import type { CloudDocument, CloudDocuments, CloudFields, Unsubscribe } from '../../cloud/cloud.ts'
+import { clockBehind } from '../../cloud/server-clock.ts'
 import { isSyncTimeoutError, withSyncTimeout } from '../../cloud/sync-errors.ts'
 import type { QrLinkController, QrLinkStart, SyncKey } from '../encryption.ts'
 import { keyPath, requestPath, requestsOf } from './device-approval.ts'
@@ -65,6 +66,8 @@ interface Attempt {
   documents: CloudDocuments
   session: QrSession
   deadline: number
+  /** This computer's clock against the server's, which dates the requests. */
+  clockBehind: number
   stopWatching?: Unsubscribe
   timer?: NodeJS.Timeout
   /** Of the device that scanned the code, once its request has proved it. */
@@ -153,6 +156,7 @@ export function createQrLinkController(services: QrLinkServices): QrLinkControll
       documents,
       session,
       deadline: session.expiresAt,
+      clockBehind: 0,
       isHandling: false,
       hasEnded: false,
     }
@@ -190,7 +194,7 @@ export function createQrLinkController(services: QrLinkServices): QrLinkControll
       return
     }
     const now = Date.now()
-    const check = checkQrRequest(session, request, now)
+    const check = checkQrRequest(session, request, now + attempt.clockBehind)
     if (!check.ok) {
       closeWithError(attempt, check.reason === 'expired' ? COPY.requestExpired : COPY.unverifiedRequest)
       return
@@ -250,6 +254,7 @@ export function createQrLinkController(services: QrLinkServices): QrLinkControll
         onListenError(attempt),
       )
       armExpiry(attempt, expiresAt)
+      void clockBehind(account).then((ms) => (attempt.clockBehind = ms))
       return started(attempt)
     },
 
@@ -270,8 +275,12 @@ export function createQrLinkController(services: QrLinkServices): QrLinkControll
       // Without a time yet: the pages read that as "preparing a code".
       set({ ...QR_LINK_IDLE, phase: 'working', role: 'request', seq })
       try {
-        const request = buildQrRequestDoc(session, publicKey, services.deviceName(), process.platform)
-        await inTime(documents.set(requestPath(userId, sessionId), request))
+        const send = async () => {
+          const now = Date.now() + (await clockBehind(account))
+          const request = buildQrRequestDoc(session, publicKey, services.deviceName(), process.platform, now)
+          if (!attempt.hasEnded) await documents.set(requestPath(userId, sessionId), request)
+        }
+        await inTime(send())
       } catch (error) {
         return closeWithError(attempt, isSyncTimeoutError(error) ? COPY.network : shownText(error, COPY.network))
       }

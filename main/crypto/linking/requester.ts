@@ -9,6 +9,7 @@ import type { IpcResult } from '../../../packages/shared/vellumate-api.ts'
 import { getDeviceName } from '../../core/device-identity.ts'
 import { shownText } from '../../core/shown-text.ts'
 import type { CloudFields } from '../../cloud/cloud.ts'
+import { clockBehind } from '../../cloud/server-clock.ts'
 import { type CryptoContext, isSignedIn, signedIn, type SignedIn, startSync } from '../crypto-context.ts'
 import type { SyncKey } from '../encryption.ts'
 import { computeKeyCheck, keyCheckEquals, normalizeE2eeKeyId } from '../envelopes.ts'
@@ -99,11 +100,13 @@ export function createRequester(context: CryptoContext) {
     if (!keywrap) return 'nothing-to-ask-for'
     const verdict = evaluateE2eeTrust(observeKeywrap(trustFor(context, userId), keywrap), keywrap)
     if (verdict.state !== 'encrypted') return 'restart'
+    const createdAt = Date.now() + (await clockBehind(account))
+    if (isStopped()) return 'restart'
     await documents.set(requestPath(userId, requestId), {
       deviceName: getDeviceName().slice(0, MAX_NAME),
       platform: process.platform,
       pubKey: publicKey.toString('base64'),
-      createdAt: Date.now(),
+      createdAt,
       sasCommit: sasNonceCommitment(nonce),
       protocol: DEVICE_REQUEST_PROTOCOL,
     })
