@@ -2,7 +2,7 @@ import { E2EE_PREFIX } from './cloud-envelope.ts'
 
 /** The texts and pace of the scene that shows a clip turning into ciphertext. */
 export const ENCRYPTION_DEMO_SAMPLE = 'Vellumate remembers everything you copy.'
-export const ENCRYPTION_DEMO_HEADLINE = "We can't read your clipboard — even if we wanted to"
+export const ENCRYPTION_DEMO_HEADLINE = 'What you copy is sealed before it leaves this device'
 export const ENCRYPTION_DEMO_SUBHEAD =
   'Every clip is encrypted on your device before sync. The cloud only ever stores ciphertext.'
 /** How real encrypted clips begin. */
@@ -15,8 +15,8 @@ export const ENCRYPTION_EXPLAIN_STEPS = [
     body: 'Content, titles, source app, and metadata are sealed with AES-256-GCM before upload.',
   },
   {
-    title: 'Your key never leaves you',
-    body: 'The sync key lives in your OS secure storage. Vellumate cannot decrypt your history from the cloud.',
+    title: 'Your key stays locked',
+    body: 'The sync key lives in your OS secure storage. Our servers only have it locked: with your recovery code, and with your password if you sign in with one. Then you trust us with that password.',
   },
   {
     title: 'Decrypt only for you',

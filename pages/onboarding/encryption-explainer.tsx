@@ -22,7 +22,9 @@ function ViewCard() {
         <em>{`Tap to ${isServer ? 'decrypt' : 'see the server view'}`}</em>
       </span>
       <code>{isServer ? formatDemoCiphertext(ENCRYPTION_DEMO_SAMPLE) : ENCRYPTION_DEMO_SAMPLE}</code>
-      {isServer && <small>Plus routing only: type, timestamp, device id, dedup hash — never the clip itself.</small>}
+      {isServer && (
+        <small>Plus what sync needs: type, time, size, device and a fingerprint — never the clip itself.</small>
+      )}
     </button>
   )
 }
@@ -48,7 +50,8 @@ export function EncryptionExplainer() {
         ))}
       </ol>
       <p className="step-note">
-        The server only sees coarse routing data — type, timestamps, and a dedup hash — never what you copied.
+        The server also sees each clip’s type, times and size, and a fingerprint from which very short or well-known
+        texts can be guessed.
       </p>
     </div>
   )

@@ -30,8 +30,7 @@ const PAIN_SOLUTION: Partial<Record<string, Solution>> = {
   no_cross_device: {
     icon: DevicesIcon,
     feature: 'Cross-device sync, end-to-end encrypted',
-    explanation:
-      'Copy on this computer, paste on another. It’s encrypted on-device before the cloud — nobody sees it but you.',
+    explanation: 'Copy on this computer, paste on another. It’s encrypted on this device before it goes to the cloud.',
   },
   cant_search: {
     icon: SearchIcon,

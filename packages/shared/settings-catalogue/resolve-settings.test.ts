@@ -120,7 +120,7 @@ test('words for the encryption state win over those for the system, and these ov
     ...item('appearance.trayIcon'),
     copyByPlatform: { desktop: { title: 'Platform', subtitle: 'Platform' } },
     copyByOs: { linux: { title: 'System', subtitle: '' } },
-    copyByE2ee: { locked: { title: 'State' } },
+    copyByE2ee: { locked: { title: 'State', learnMore: 'State' } },
     learnMore: 'Base',
     learnMoreByPlatform: { desktop: 'Platform' },
     enabledWhen: ['aiOn', 'shelfVertical'],
@@ -131,7 +131,8 @@ test('words for the encryption state win over those for the system, and these ov
     learnMore: 'Platform',
     disabledReason: 'Turn on AI actions to use this',
   })
-  expect(resolve(layered, 'desktop', contextOf({ sync: { userId: 'u1', e2ee: 'locked' } })).title).toBe('State')
+  const locked = contextOf({ sync: { userId: 'u1', e2ee: 'locked' } })
+  expect(resolve(layered, 'desktop', locked)).toMatchObject({ title: 'State', learnMore: 'State' })
   expect(resolveLearnMore(layered, 'ios', undefined)).toBe('Base')
   expect(conditionHolds('unheardOf', contextOf())).toBe(false)
 })

@@ -91,7 +91,8 @@ function optionsFor(item: SettingItem, platform: SettingsPlatform, os: DesktopOs
 }
 
 export function resolve(item: SettingItem, platform: SettingsPlatform, context: SettingsContext): ResolvedSetting {
-  const learnMore = resolveLearnMore(item, platform, context.os)
+  const byState = context.e2ee && item.copyByE2ee?.[context.e2ee]
+  const learnMore = byState?.learnMore ?? resolveLearnMore(item, platform, context.os)
   const failing = enabledConditions(item, platform).find((condition) => !conditionHolds(condition, context))
   return {
     item,

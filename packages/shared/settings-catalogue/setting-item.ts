@@ -211,7 +211,7 @@ export interface SettingItem {
   copyByPlatform?: Partial<Record<SettingsPlatform, SettingWords>>
   copyByOs?: Partial<Record<DesktopOs, SettingWords>>
   /** `value` is a short status beside the row's name. */
-  copyByE2ee?: Partial<Record<EncryptionState, SettingWords & { value?: string }>>
+  copyByE2ee?: Partial<Record<EncryptionState, SettingWords & { value?: string; learnMore?: string }>>
 
   /** When to ask first: before its action runs, before it is switched on, or before a new value holds. */
   confirm?: 'onRun' | 'onEnable' | 'onChange'

@@ -7,7 +7,7 @@ export const ENCRYPTION_ITEMS: readonly ItemDef[] = [
     deepLink: 'encryption-status',
     section: 'status',
     title: 'End-to-end encryption',
-    subtitle: 'Only your devices can read your synced clips',
+    subtitle: 'Your clips are encrypted before they leave your devices',
     icon: 'lock',
     keywords: ['encryption', 'e2ee', 'end to end', 'encrypted', 'security', 'zero knowledge'],
     platforms: NATIVE,
@@ -16,11 +16,16 @@ export const ENCRYPTION_ITEMS: readonly ItemDef[] = [
     appSettingsKeys: ['e2eeEnabled'],
     requiresSignIn: true,
     learnMore:
-      "Your clips are encrypted on your device before they sync. Only your devices hold the key, so Vellumate's servers can't read them. A new device unlocks with your recovery code or with approval from a device that is already unlocked. If you lose every device and the recovery code, your synced clips are lost for good. The history on each device stays.",
+      "Your clips are encrypted on your device before they sync. Vellumate's servers never get their texts, pictures and files, or where you copied them, in a form that they can read. What you send to cloud AI or share with others is the exception. If you sign in with Google, only your devices and your recovery code open your clips. If you sign in with a password, that password opens them too, and the servers see it at each sign-in: you trust Vellumate with it. In any case the servers can tell the kinds, times and sizes of your clips, the names of your devices, your lists of websites, and fingerprints from which short or well-known texts can be guessed. A new device unlocks with your recovery code or with approval from a device that is already unlocked. If you lose all that opens your synced clips, they are lost for good. The history on each device stays.",
     copyByE2ee: {
-      off: { subtitle: "Synced clips aren't end-to-end encrypted", value: 'Off' },
+      off: {
+        subtitle: "Synced clips aren't end-to-end encrypted",
+        value: 'Off',
+        learnMore:
+          "While this is off, Vellumate's servers can read your synced clips. Once it is on, your clips are encrypted on your device before they sync, those in the cloud included.",
+      },
       locked: { subtitle: 'Unlock this device to read your synced clips', value: 'Locked' },
-      unlocked: { subtitle: 'Only your devices can read your synced clips', value: 'On' },
+      unlocked: { subtitle: 'Your clips are encrypted before they leave your devices', value: 'On' },
       'password-only': { subtitle: 'Verify this device to manage your recovery code', value: 'On' },
     },
   },
@@ -29,7 +34,7 @@ export const ENCRYPTION_ITEMS: readonly ItemDef[] = [
     deepLink: 'turn-on-encryption',
     section: 'status',
     title: 'Turn on encryption',
-    subtitle: 'Lock your synced clips with a key only you hold',
+    subtitle: 'Encrypt your clips before they leave your devices',
     icon: 'lock',
     keywords: ['turn on encryption', 'enable encryption', 'e2ee', 'encrypt'],
     platforms: NATIVE,
@@ -39,7 +44,7 @@ export const ENCRYPTION_ITEMS: readonly ItemDef[] = [
     confirm: 'onRun',
     confirmCopy: {
       title: 'Turn on end-to-end encryption?',
-      body: "Your synced clips will be locked with a key only your devices hold. You'll get a recovery code. Save it so new devices can unlock your history.",
+      body: "Your synced clips will be locked with a key that is made on this device. You'll get a recovery code. Save it so new devices can unlock your history.",
       confirmLabel: 'Turn on',
     },
   },
