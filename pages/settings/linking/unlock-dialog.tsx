@@ -58,8 +58,7 @@ function ApprovalBox({ handoffCode, error }: SyncState) {
   )
 }
 
-function QrUnlock({ open }: { open: boolean }) {
-  const [isShown, setShown] = useState(false)
+function QrUnlock({ open, isShown, setShown }: { open: boolean; isShown: boolean; setShown: (on: boolean) => void }) {
   const link = useQrLink('request', open && isShown)
   return (
     <>
@@ -87,6 +86,7 @@ export function UnlockDialog({ mode, open, onClose }: SettingDialogProps & { mod
   const [code, setCode] = useState('')
   const [isBusy, setBusy] = useState(false)
   const [error, setError] = useState<string | null>(null)
+  const [isQrShown, setQrShown] = useState(false)
   const { item, submit: label, failed } = WORDS[mode]
   const { title, subtitle } = rowCopy(item)
   const isReady = !isBusy && code.trim() !== ''
@@ -137,8 +137,9 @@ export function UnlockDialog({ mode, open, onClose }: SettingDialogProps & { mod
         {mode === 'verify' && <p>{E2EE_PASSWORD_ONLY_ERROR}</p>}
         {mode === 'unlock' && sync && !sync.e2eeBlocked && (
           <>
-            <ApprovalBox {...sync} />
-            <QrUnlock open={open} />
+            {/* A camera needs the whole QR code, and the window has no room for both. */}
+            {(!isQrShown || sync.handoffCode) && <ApprovalBox {...sync} />}
+            <QrUnlock open={open} isShown={isQrShown} setShown={setQrShown} />
           </>
         )}
         <form id={form} onSubmit={(event) => void submit(event)}>
