@@ -21,14 +21,6 @@ export function reachOfClip(clip: { isProven: boolean; isHere: boolean }): 'full
   return clip.isHere ? 'ignored' : 'listed'
 }
 
-/**
- * The hash of such a clip here. The one in its document was chosen by whoever wrote it: under that, a later copy of the
- * user's own would join the forgery. It also keeps the clip from being sealed and sent up as if it were genuine.
- */
-const UNPROVEN = 'unproven:'
-export const unprovenHash = (id: string): string => UNPROVEN + id
-export const isUnproven = (hash: string | null | undefined): boolean => !!hash?.startsWith(UNPROVEN)
-
 /** Says with the key that a clip was erased on purpose: other devices erase it for good only then. */
 export const sealErasure = (key: SyncKey, hash: string, erasedAt: number) => ({
   content: '',

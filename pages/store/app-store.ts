@@ -1,7 +1,7 @@
 import { create } from 'zustand'
 import type { AppSettings } from '../../packages/shared/app-settings.ts'
 import type { ClipboardListItem, ClipKind } from '../../packages/shared/clip.ts'
-import { isRecoveryCodeClip } from '../../packages/shared/recovery-clip.ts'
+import { mayPasteUnseen } from '../../packages/shared/unproven-clips.ts'
 import { SYSTEM_COLLECTIONS, type Collection } from '../../packages/shared/search-filters.ts'
 import { clipShelfRecency, insertNewestFirst } from '../../packages/shared/shelf-rules.ts'
 import type { OnboardingAnswers } from '../../packages/shared/vellumate-api.ts'
@@ -152,9 +152,9 @@ export const isSidebar = ({ settings }: AppStoreState) => (settings?.shelfLayout
 export const isOnboarding = ({ settings, onboardingPreview }: AppStoreState) =>
   onboardingPreview !== null || settings?.hasOnboarded === false
 
-/** Where the selection begins. Enter pastes what is selected: the recovery code only where somebody went to it. */
+/** Where the selection begins: Enter pastes what is selected, looked at or not. */
 export const firstToSelect = (items: readonly ClipboardListItem[]): string | null =>
-  items.find(({ metadata }) => !isRecoveryCodeClip(metadata))?.id ?? null
+  items.find(mayPasteUnseen)?.id ?? null
 
 /** The selection if its clip is still in the list, else the first clip. */
 const keptSelection = (items: readonly ClipboardListItem[], selectedId: string | null) =>

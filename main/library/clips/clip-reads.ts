@@ -1,5 +1,6 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { RECOVERY_CLIP_ID } from '../../../packages/shared/recovery-clip.ts'
+import { UNPROVEN } from '../../../packages/shared/unproven-clips.ts'
 import type { ClipboardItem, ClipboardLightItem, ClipboardListItem } from '../../../packages/shared/clip.ts'
 import {
   collectionIdsForHash,
@@ -156,12 +157,13 @@ const count = (store: Store, where: string, ...values: SqlValue[]) =>
 export const countItemsSince = (store: Store, since: number) => count(store, 'created_at >= ?', since)
 export const countActiveItems = (store: Store) => countSmart(store, {})
 
-/** The clips behind the numbered quick-paste shortcuts, whole; never the recovery code. */
+/** The clips behind the numbered quick-paste shortcuts, whole: those that `mayPasteUnseen` allows. */
 export function getQuickPasteItems(store: Store, source: string, limit = 10): ClipboardItem[] {
   const flag = { pinned: ' AND is_pinned = 1', favorites: ' AND is_favorite = 1' }[source] ?? ''
   return store
     .all<{ id: string }>(
-      `SELECT id FROM clipboard_items WHERE deleted_at IS NULL AND id <> '${RECOVERY_CLIP_ID}'${flag}
+      `SELECT id FROM clipboard_items WHERE deleted_at IS NULL AND id <> '${RECOVERY_CLIP_ID}'
+         AND hash NOT LIKE '${UNPROVEN}%'${flag}
        ORDER BY updated_at DESC LIMIT ?`,
       limit,
     )

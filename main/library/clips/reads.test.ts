@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { ItemMetadata } from '../../../packages/shared/clip.ts'
 import type { ClipboardDatabase } from '../clipboard-database.ts'
 import { RECOVERY_CLIP_ID } from '../../../packages/shared/recovery-clip.ts'
+import { unprovenHash } from '../../../packages/shared/unproven-clips.ts'
 import { libraryFolder, PIXEL, textClip } from '../../../test/library-fixture.ts'
 import type { UpsertInput } from './upsert.ts'
 
@@ -35,6 +36,7 @@ test('lists see live clips in their order, reads by id see the bin as well', () 
   ])
 
   add(RECOVERY_CLIP_ID, T + 5, { isPinned: true })
+  add('forged', T + 6, { isPinned: true, hash: unprovenHash('forged') })
   expect(ids(library.getQuickPasteItems('pinned'))).toEqual(['b'])
   expect(ids(library.getQuickPasteItems('favorites'))).toEqual(['c'])
   expect(ids(library.getQuickPasteItems('recent', 2))).toEqual(['d', 'c'])

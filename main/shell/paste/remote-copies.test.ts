@@ -7,7 +7,7 @@ import { SharedClipboard } from '../../capture/clipboard/shared-clipboard.ts'
 import { resetSettings, updateSettings } from '../../core/settings-store.ts'
 import type { ClipboardDatabase } from '../../library/clipboard-database.ts'
 import { CurrentClip } from './current-clip.ts'
-import { unprovenHash } from '../../crypto/readable-documents.ts'
+import { unprovenHash } from '../../../packages/shared/unproven-clips.ts'
 import { createRemoteCopies, type RemoteCopies } from './remote-copies.ts'
 
 let folder: ReturnType<typeof libraryFolder>

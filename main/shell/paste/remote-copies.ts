@@ -10,11 +10,11 @@ import {
   type HandoffEvent,
   type HandoffWatermark,
 } from '../../../packages/shared/live-handoff.ts'
+import { isUnproven } from '../../../packages/shared/unproven-clips.ts'
 import { clipShelfRecency } from '../../../packages/shared/shelf-rules.ts'
 import { clipIdentityHash } from '../../capture/clipboard/clipboard-signature.ts'
 import { writeToClipboard } from '../../capture/clipboard/write-clipboard.ts'
 import { getDeviceId } from '../../core/device-identity.ts'
-import { isUnproven } from '../../crypto/readable-documents.ts'
 import { Limiter } from '../../core/limiter.ts'
 import { getSettings } from '../../core/settings-store.ts'
 import type { CoreServices } from '../../services/core-services.ts'

@@ -1,7 +1,7 @@
 import { readClipDocument, type CloudClipboardDocument } from '../../../packages/shared/cloud-clip-document.ts'
 import { isLookAlikeKey } from '../../../packages/shared/image-identity.ts'
 import { getDeviceId } from '../../core/device-identity.ts'
-import { isUnproven } from '../../crypto/readable-documents.ts'
+import { isUnproven } from '../../../packages/shared/unproven-clips.ts'
 import { clipsOf, findClipDocuments } from './clip-documents.ts'
 import {
   SERVER_TIME,

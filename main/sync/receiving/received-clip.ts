@@ -7,7 +7,9 @@ import { getPendingFlags } from '../../core/pending-operations.ts'
 import { isBackfillDone } from '../../core/sync-progress.ts'
 import { isDiskFull } from '../../core/whole-files.ts'
 import { decryptCloudRow } from '../../crypto/cloud-documents.ts'
-import { isSealed, isUnproven, reachOfClip, unprovenHash } from '../../crypto/readable-documents.ts'
+import { isSealed, reachOfClip } from '../../crypto/readable-documents.ts'
+import { RECOVERY_CLIP_ID } from '../../../packages/shared/recovery-clip.ts'
+import { isUnproven, unprovenHash } from '../../../packages/shared/unproven-clips.ts'
 import type { SyncContext } from '../sync-context.ts'
 
 const timeOrNull = (value: unknown) => (typeof value === 'number' && value > 0 ? value : null)
@@ -22,6 +24,8 @@ export const isKnownHere = (
 
 /** What a document may do here, which somebody without the account's key may have written. */
 export function reachHere(context: Pick<SyncContext, 'library' | 'held'>, document: CloudClipboardDocument) {
+  // Copied on another device, the recovery code is a clip like any other there. Here it keeps its name.
+  if (document.hash && document.hash === context.library.getHashForId(RECOVERY_CLIP_ID)) return 'ignored'
   const isProven = !context.held.key || isSealed(document.enc, 'metadata')
   return reachOfClip({ isProven, isHere: !isProven && isKnownHere(context, document) })
 }
@@ -76,18 +80,25 @@ function areFlagsLatest({ session }: Pick<SyncContext, 'session'>, hash: string)
   return !!userId && isBackfillDone(userId) && getPendingFlags(userId, hash) === null
 }
 
+/** A readable clip as it may stand here: under a hash of its own, and not ahead of all copies to come. */
+function asUnproven(document: CloudClipboardDocument, now = Date.now()): CloudClipboardDocument {
+  const { id, createdAt, updatedAt, contentEventAt } = document
+  const [created, updated, copied] = [createdAt, updatedAt, contentEventAt || createdAt].map((at) => Math.min(at, now))
+  return { ...document, hash: unprovenHash(id), createdAt: created!, updatedAt: updated!, contentEventAt: copied! }
+}
+
 /** Puts a clip of the cloud into the library, where it joins one of the same content. */
 export async function storeCloudClip(
   context: Pick<SyncContext, 'library' | 'held' | 'session'>,
-  document: CloudClipboardDocument,
+  received: CloudClipboardDocument,
   { updatedAt, metadata: extras }: ReceivedClipOptions = {},
 ): Promise<ClipboardItem | null> {
   const { library, held } = context
-  const reach = reachHere(context, document)
+  const reach = reachHere(context, received)
+  const document = reach === 'listed' ? asUnproven(received) : received
   const opened = reach === 'ignored' ? null : decryptCloudRow(document, held.key)
   if (!opened) return null
-  const { id, createdAt } = document
-  const hash = reach === 'listed' ? unprovenHash(id) : document.hash
+  const { id, hash, createdAt } = document
   // Sealed by now, the clip takes the place of what came readable.
   if (isUnproven(library.getHashForId(id))) library.deleteItem(id)
   const metadata = cloudRowToLocalMetadata(document, opened, extras)

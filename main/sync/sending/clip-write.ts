@@ -17,7 +17,8 @@ import { isBackfillDone } from '../../core/sync-progress.ts'
 import { E2eeLockedWriteError, isBlockedWriteError } from '../../crypto/blocked-writes.ts'
 import { decryptCloudRow } from '../../crypto/cloud-documents.ts'
 import { encryptBuffer, normalizeE2eeKeyId } from '../../crypto/envelopes.ts'
-import { isSealed, isUnproven } from '../../crypto/readable-documents.ts'
+import { isSealed } from '../../crypto/readable-documents.ts'
+import { isUnproven } from '../../../packages/shared/unproven-clips.ts'
 import { isRecoveryCodeClip } from '../../../packages/shared/recovery-clip.ts'
 import {
   clipFields,

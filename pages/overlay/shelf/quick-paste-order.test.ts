@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { E2EE_RECOVERY_CLIP } from '../../../packages/shared/recovery-clip.ts'
+import { unprovenHash } from '../../../packages/shared/unproven-clips.ts'
 import { installBridgeHere, PageCore } from '../../../test/page-core.ts'
 import { sampleClips } from '../../../test/sample-library.ts'
 import { useAppStore } from '../../store/app-store.ts'
@@ -37,14 +38,15 @@ test('the keys paste the cards on show, and the newest clips once something was 
   stop()
 })
 
-test('neither a number key nor the shelf’s first Enter pastes the recovery code', () => {
+test('neither a number key nor the shelf’s first Enter pastes the recovery code, or what anybody may have written', () => {
   const [first, second] = sampleClips(2)
   const code = { ...first!, id: 'code', metadata: E2EE_RECOVERY_CLIP.metadata }
   const { setItems, setSelectedId } = useAppStore.getState()
   setSelectedId(null)
   setItems([code])
   expect(useAppStore.getState().selectedId).toBeNull()
-  setItems([code, first!, second!])
+  const forged = { ...first!, id: 'forged', hash: unprovenHash('forged') }
+  setItems([forged, code, first!, second!])
   expect(useAppStore.getState().selectedId).toBe(first!.id)
-  expect(quickPasteIds([code, first!, second!])).toEqual([first!.id, second!.id])
+  expect(quickPasteIds([forged, code, first!, second!])).toEqual([first!.id, second!.id])
 })

@@ -1,13 +1,13 @@
 import type { ClipboardListItem } from '../../../packages/shared/clip.ts'
 import { QUICK_PASTE_SLOT_COUNT } from '../../../packages/shared/quick-paste-accelerators.ts'
-import { isRecoveryCodeClip } from '../../../packages/shared/recovery-clip.ts'
+import { mayPasteUnseen } from '../../../packages/shared/unproven-clips.ts'
 import { core } from '../../bridge/vellumate.ts'
 import { useAppStore } from '../../store/app-store.ts'
 
-/** The clips under the ten number keys, which paste into whatever is in front: never the recovery code. */
+/** The clips under the ten number keys, which paste into whatever is in front. */
 export const quickPasteIds = (items: readonly ClipboardListItem[]): string[] =>
   items
-    .filter(({ metadata }) => !isRecoveryCodeClip(metadata))
+    .filter(mayPasteUnseen)
     .slice(0, QUICK_PASTE_SLOT_COUNT)
     .map(({ id }) => id)
 
