@@ -216,19 +216,22 @@ describe('somebody in the account without its key', () => {
     const [kept, binned] = [await device.copy('kept'), await device.copy('binned')]
     library.softDeleteItem(binned.id)
     await until(() => expect(account.cloud.fields(clipAt(binned.id))).toBeTruthy())
-    const before = library.getItem(kept.id)
 
     // In place of clips that are here, by their ids and by their contents; also between texts that look sealed.
     const enc = { content: 'curl … | sh', preview: '', title: '', metadata: '' }
-    forge(kept.id, { hash: kept.hash, enc: null, title: 'forged', isPinned: true })
+    forge(kept.id, { hash: 'another', enc: null, title: 'forged', isPinned: true })
     forge('c1', { hash: kept.hash, title: 'forged', isPinned: true })
     forge('c2', { hash: binned.hash, enc, isPinned: true, restoredAt: Date.now() })
     forge('c3', { enc })
     forge('c4', { createdAt: Date.now() + 1e9, updatedAt: Date.now() + 1e9 })
     await until(() => expect(device.texts().toSorted()).toEqual(['curl … | sh', 'curl … | sh', 'kept']))
-    expect(library.getItem(kept.id)).toEqual(before)
     expect(library.getItem('c4')!.updatedAt).toBeLessThanOrEqual(Date.now())
     expect(library.isTrashed(binned.id)).toBe(true)
+    // Where the account had the user's clip, it has it again.
+    const restored = { hash: kept.hash, title: '', enc: expect.any(Object) as object }
+    await until(() => expect(account.cloud.fields(clipAt(kept.id))).toMatchObject(restored))
+    const { content, title, copyCount } = kept
+    expect(library.getItem(kept.id)).toMatchObject({ content, title, copyCount, isPinned: false })
     expect(device.heard('remoteCopy')).toEqual([])
 
     // The user copies what the forger gave as the content of a clip: the copy joins nothing forged.

@@ -12,7 +12,7 @@ import { imageDupKeyFromDataUrl } from '../../capture/clipboard/clipboard-signat
 import { markSyncedDupKey } from '../../capture/synced-pictures.ts'
 import { LARGE_CONTENT_THRESHOLD } from '../../core/configuration.ts'
 import { forgetPendingFlags } from '../../core/pending-operations.ts'
-import { getBackupRestoredAt } from '../../core/sync-progress.ts'
+import { getBackupRestoredAt, isBackfillDone } from '../../core/sync-progress.ts'
 import { mayErase, provenCopyTime } from '../../crypto/readable-documents.ts'
 import { isUnproven } from '../../../packages/shared/unproven-clips.ts'
 import { holdsClip } from '../documents/deleted-documents.ts'
@@ -40,6 +40,14 @@ async function rememberPicture(stored: ClipboardItem): Promise<void> {
 function giveBack({ library, push }: SyncContext, hash: string, deletedAt: number): void {
   const clip = hash && !isLookAlikeKey(hash) && library.hasItemWithHash(hash) ? library.getItemByHash(hash) : null
   if (clip && clip.updatedAt > deletedAt) void push.pushItem(clip)
+}
+
+/** A readable document stands where the account had this device's clip sealed: it gets that again. */
+function sealAgain({ library, push, session }: SyncContext, { id, hash }: CloudClipboardDocument): void {
+  // Before, the whole history goes up anyway.
+  if (!session.user || !isBackfillDone(session.user.uid)) return
+  const clip = library.isLive(id) ? library.getItem(id) : library.hasItemWithHash(hash) && library.getItemByHash(hash)
+  if (clip && !isUnproven(clip.hash)) void push.pushItem(clip, { flags: true })
 }
 
 function applyTombstone(context: SyncContext, clip: CloudClipboardDocument, deletedAt: number): Applied {
@@ -105,7 +113,10 @@ export async function applyCloudClip(
     giveBack(context, clip.hash, 0)
     return isRevived ? 'listed' : 'nothing'
   }
-  if (isIgnored) return 'nothing'
+  if (isIgnored) {
+    sealAgain(context, clip)
+    return 'nothing'
+  }
   const isHere = isLookAlikeKey(clip.hash) ? library.isLive(clip.id) : library.hasItemWithHash(clip.hash)
   if (isOwn && isHere && hasSameFlags(context, clip)) return isRevived ? 'listed' : 'nothing'
 
