@@ -96,10 +96,14 @@ describe('a stored copy', () => {
     expect(asked).not.toContain('known secret')
 
     // Copied once more, a clip that the user has marked is no less secret.
-    const marked = await store(textClip('marked'))
-    database.toggleSensitive(marked.id)
+    const link: CapturedClip = { ...textClip('https://a.example/reset'), type: 'url' }
+    database.toggleSensitive((await store(link)).id)
     asked = []
-    await enrich(textClip('marked'))
+    context.lookups.unfurl = async (url) => {
+      asked.push(url)
+      return null
+    }
+    await enrich(link)
     expect(asked).toEqual([])
   })
 

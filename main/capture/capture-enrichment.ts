@@ -81,6 +81,10 @@ function addVisual(context: EnrichmentContext, id: string, found: ItemMetadata):
 const storedMetadata = ({ database }: CaptureContext, id: string): ItemMetadata =>
   database.getListItem(id)?.metadata ?? {}
 
+/** A harmless-looking copy may have joined a clip that the user has marked. */
+const isSecret = (context: EnrichmentContext, { item, sensitive }: StoredCapture): boolean =>
+  sensitive || storedMetadata(context, item.id).sensitive === true
+
 const unite = (...lists: (readonly string[] | undefined)[]): string[] =>
   [...new Set(lists.flatMap((list) => list ?? []))].slice(0, MAX_ENTITIES)
 
@@ -99,8 +103,10 @@ async function findEntities(context: EnrichmentContext, { item, clip }: StoredCa
   addToClip(context, item.id, { entities, entityKinds: entityKindList(entities, color) })
 }
 
-async function previewLink(context: EnrichmentContext, { item, clip }: StoredCapture): Promise<void> {
-  if (clip.type !== 'url') return
+async function previewLink(context: EnrichmentContext, capture: StoredCapture): Promise<void> {
+  const { item, clip } = capture
+  // A secret link may work only once.
+  if (clip.type !== 'url' || isSecret(context, capture)) return
   const { lookups, settings } = context
   const thumbnailOf = () => {
     const { thumbnail } = storedMetadata(context, item.id)
@@ -195,10 +201,6 @@ async function findSource(context: EnrichmentContext, capture: StoredCapture): P
 }
 
 const removeFiles = ({ assetStore }: EnrichmentContext, { item }: StoredCapture) => assetStore.removeClip(item.id)
-
-/** A harmless-looking copy may have joined a clip that the user has marked. */
-const isSecret = (context: EnrichmentContext, { item, sensitive }: StoredCapture): boolean =>
-  sensitive || storedMetadata(context, item.id).sensitive === true
 
 /** Asks the cloud whether a text that looks harmless is a secret. */
 async function probeSensitivity(context: EnrichmentContext, capture: StoredCapture): Promise<void> {
