@@ -47,6 +47,7 @@ export function bareDevice(cloud: MemoryCloud, givenHome?: string) {
         get: (_, name: keyof SyncCallbacks) => (value: unknown) => void told.push([name, value]),
       }),
     blockedWritesUntil: 0,
+    clockBehind: 0,
     handoff: { publishHandoff: vi.fn(async () => {}) },
     historyUpload: { isCatchUpOwed: () => false },
     deletion: { whenDeleted: async () => {} },

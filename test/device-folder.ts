@@ -10,6 +10,9 @@ process.env = new Proxy(env, {
   get: (target, key) => (key === 'XDG_CONFIG_HOME' && configHome.getStore()) || target[key as string],
 })
 
+/** The home of the device that the running code belongs to; undefined outside of all devices. */
+export const currentHome = () => configHome.getStore()
+
 const newHome = () => mkdtempSync(join(tmpdir(), 'vellumate-device-'))
 
 /** The data folder of one device of several; with the home of an earlier one, for that device's next run. */

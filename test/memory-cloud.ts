@@ -47,9 +47,11 @@ export class MemoryCloud {
   /** Every operation that reached the cloud: "read users/u1", "merge …". */
   readonly log: string[] = []
   #now = 0
+  /** The server's own, whatever the devices' clocks say. */
+  clock = () => Date.now()
 
   time(): number {
-    return (this.#now = Math.max(this.#now + 1, Date.now()))
+    return (this.#now = Math.max(this.#now + 1, this.clock()))
   }
 
   fields(path: string): CloudFields | undefined {

@@ -65,7 +65,10 @@ export function syncingDevice(cloud: MemoryCloud, home?: string) {
     enable: () => on(lifecycle.enable),
     copy(text: string, more = {}) {
       const clip = library.upsertItem(textClip(text, more))
-      return on(() => context.push.pushItem(clip, { handoff: true })).then(() => clip)
+      return on(() => {
+        context.push.noteCopy(clip)
+        return context.push.pushItem(clip, { handoff: true })
+      }).then(() => clip)
     },
     state: () => context.published.get(),
     cursor: () => on(() => getPullCursor('ann')),

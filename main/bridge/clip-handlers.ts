@@ -53,7 +53,10 @@ export function clipHandlers(services: CoreServices) {
           .materializeFileClip(clip)
           .catch((error: Error) => console.warn('[clipboard] duplicated without its files:', error.message))
       const copy = library.duplicateItem(id)
-      if (copy) void syncEngine.pushItem(copy)
+      if (copy) {
+        syncEngine.noteCopy(copy)
+        void syncEngine.pushItem(copy)
+      }
       return changed(copy)
     },
 

@@ -87,6 +87,7 @@ export function sharingHandlers(services: SharingServices) {
     const { type, content, preview, title, sourceApp } = found
     const { shared: _shared, sharedByUid: _uid, sharedByEmail: _email, ...metadata } = found.metadata
     const kept = library.upsertItem({ type, content, preview, title, sourceApp, metadata })
+    syncEngine.noteCopy(kept)
     void syncEngine.pushItem(kept)
     return kept
   }

@@ -8,6 +8,10 @@ export interface PendingDelete {
   hash: string
   /** When the user deleted it, epoch ms: what was copied later stays. Missing in entries of older versions. */
   at?: number
+  /** The server's time up to which this device knew the account then. */
+  seen?: number
+  /** The clip was pinned or a favourite here. */
+  wasKept?: boolean
 }
 
 const store = new PersistedStore<{
@@ -16,15 +20,49 @@ const store = new PersistedStore<{
   flagged: Record<string, Record<string, number>>
   deletes: Record<string, PendingDelete[]>
   historyClears: Record<string, number>
+  historyClearsSeen: Record<string, number>
   historyClearCursors: Record<string, string>
-}>('sync-pending', { pushes: {}, restored: {}, flagged: {}, deletes: {}, historyClears: {}, historyClearCursors: {} })
+}>('sync-pending', {
+  pushes: {},
+  restored: {},
+  flagged: {},
+  deletes: {},
+  historyClears: {},
+  historyClearsSeen: {},
+  historyClearCursors: {},
+})
 
 const pushes = new AccountValues(store, 'pushes')
 const flagged = new AccountValues(store, 'flagged')
 const restored = new AccountValues(store, 'restored')
 const deletes = new AccountValues(store, 'deletes')
 const historyClears = new AccountValues(store, 'historyClears')
+const historyClearsSeen = new AccountValues(store, 'historyClearsSeen')
 const historyClearCursors = new AccountValues(store, 'historyClearCursors')
+
+/** It changes with every copy, and what a power cut loses of it is judged by the clocks. */
+const copyStore = new PersistedStore<{ copies: Record<string, Record<string, number>> }>(
+  'sync-copies',
+  { copies: {} },
+  { isLasting: false },
+)
+const copies = new AccountValues(copyStore, 'copies')
+
+/** The user has copied a content at that time, and the account has not had this copy yet. */
+export const setUnsentCopy = (userId: string, hash: string, at = Date.now()): void =>
+  copies.set(userId, { ...copies.get(userId), [hash]: at })
+
+export const getUnsentCopy = (userId: string, hash: string): number | null => copies.get(userId)?.[hash] ?? null
+
+/** The contents of such copies. */
+export const getUnsentCopies = (userId: string): string[] => Object.keys(copies.get(userId) ?? {})
+
+/** Only if it is still the copy made at `at`, and not a later one. */
+export function removeUnsentCopy(userId: string, hash: string, at: number): void {
+  if (getUnsentCopy(userId, hash) !== at) return
+  const { [hash]: _sent, ...others } = copies.get(userId)!
+  copies.set(userId, others)
+}
 
 /** Ids of clips, oldest first. */
 export function getPendingPushes(userId: string): string[] {
@@ -93,7 +131,9 @@ export function getPendingDeletes(userId: string): PendingDelete[] {
 export function addPendingDeletes(userId: string, clips: readonly PendingDelete[]): void {
   const pending = getPendingDeletes(userId)
   const known = new Set(pending.map(({ id }) => id))
-  const added = clips.filter((clip) => !known.has(clip.id)).map(({ id, hash, at }) => ({ id, hash, at }))
+  const added = clips
+    .filter((clip) => !known.has(clip.id))
+    .map(({ id, hash, at, seen, wasKept }) => ({ id, hash, at, seen, wasKept }))
   if (added.length > 0) deletes.set(userId, [...pending, ...added])
 }
 
@@ -109,8 +149,11 @@ export function getPendingHistoryClear(userId: string): number | null {
   return Number.isFinite(clearedAt) ? clearedAt! : null
 }
 
-export function setPendingHistoryClear(userId: string, clearedAt: number): void {
-  if ((getPendingHistoryClear(userId) ?? -Infinity) >= clearedAt) return
+/** `seen` is the server's time up to which this device knows the account: what is used there later is not meant. */
+export function setPendingHistoryClear(userId: string, clearedAt: number, seen?: number): void {
+  const pending = getPendingHistoryClear(userId)
+  if ((pending ?? -Infinity) >= clearedAt) return
+  if (pending === null && seen !== undefined) historyClearsSeen.set(userId, seen)
   historyClears.set(userId, clearedAt)
   historyClearCursors.delete(userId)
 }
@@ -120,8 +163,11 @@ export function clearPendingHistoryClear(userId: string, upTo = Infinity): void 
   const clearedAt = getPendingHistoryClear(userId)
   if (clearedAt === null || clearedAt > upTo) return
   historyClears.delete(userId)
+  historyClearsSeen.delete(userId)
   historyClearCursors.delete(userId)
 }
+
+export const getHistoryClearSeen = (userId: string): number | undefined => historyClearsSeen.get(userId)
 
 /** The last cloud document that the clear has been through. */
 export function getPendingHistoryClearCursor(userId: string): string | null {

@@ -43,6 +43,7 @@ export function createAccountlessSync(deps: LocalFilesDeps): SyncEngine {
     connectivityRestored() {},
     cleanupManagedAssets: () => tidyManagedFiles(deps),
 
+    noteCopy: () => {},
     pushItem: nothing,
     patchItemMetadata: nothing,
     publishCopyEvent: nothing,

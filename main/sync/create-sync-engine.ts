@@ -45,6 +45,7 @@ class Ground {
   readonly held: HeldSyncKey = { key: null, keyId: '', owner: null }
   readonly storageGate = new StorageGate()
   blockedWritesUntil = 0
+  clockBehind = 0
   /** Set by the program before it starts anything. */
   told!: SyncCallbacks
   readonly callbacks = () => this.told
@@ -107,6 +108,7 @@ export function createSyncEngine(deps: SyncDeps): SyncEngine {
     resync: lifecycle.resync,
     connectivityRestored: lifecycle.connectivityRestored,
 
+    noteCopy: push.noteCopy,
     pushItem: push.pushItem,
     patchItemMetadata: push.patchItemMetadata,
     repairInflatedCloudTimestamps: push.repairInflatedCloudTimestamps,

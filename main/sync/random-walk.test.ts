@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { textClip } from '../../test/library-fixture.ts'
+import { currentHome } from '../../test/device-folder.ts'
 import { MemoryCloud, quiet } from '../../test/memory-cloud.ts'
 import { syncingDevice } from '../../test/syncing-device.ts'
 import { collectionHandlers } from '../bridge/collection-handlers.ts'
@@ -59,25 +60,32 @@ function run(cloud: MemoryCloud, home?: string) {
 type Device = ReturnType<typeof run>
 
 let now: number
+/** How far each device's clock is off, by its home. */
+const clocks = new Map<string, number>()
 let cloud: MemoryCloud
 let devices: Device[]
 
 beforeEach(() => {
   now = Date.UTC(2026, 0, 1)
   // Time goes on with every look at the clock, and jumps between the operations.
-  vi.spyOn(Date, 'now').mockImplementation(() => ++now)
+  vi.spyOn(Date, 'now').mockImplementation(() => ++now + (clocks.get(currentHome() ?? '') ?? 0))
   for (const method of ['log', 'warn', 'info'] as const) vi.spyOn(console, method).mockReturnValue()
   copied.clear()
   deleted.clear()
   cloud = new MemoryCloud()
+  cloud.clock = () => now
+  clocks.clear()
   devices = [run(cloud), run(cloud), run(cloud)]
 })
 afterEach(() => devices.forEach((one) => one.remove()))
 
+/** Two systems on one computer, no time server, a wrong time zone or day. */
+const WRONG_BY = [0, 0, 90_000, 3_600_000, 86_400_000]
+
 type Random = ReturnType<typeof randomOf>
 
 const hashes = Array.from({ length: CONTENTS }, (_, i) => computeClipHash('text', `text ${i}`))
-/** Contents that users pin. One that is pinned on one device stays there when another deletes it: they may differ. */
+/** Contents that users pin. */
 const PINNED = hashes.slice(0, 4)
 /** Contents that somebody has copied, and those that somebody has deleted. */
 const copied = new Set<string>()
@@ -96,6 +104,7 @@ const ACTIONS: [often: number, name: string, action: (device: Device, random: Ra
     ({ context, library }, random) => {
       const clip = library.upsertItem(textClip(numbered('text', random, CONTENTS)))
       copied.add(clip.hash)
+      context.push.noteCopy(clip)
       return context.push.pushItem(clip, { handoff: true })
     },
   ],
@@ -251,7 +260,6 @@ function holdings({ library, on }: Device) {
   return {
     clips: library
       .getAllItems()
-      .filter(({ hash }) => !PINNED.includes(hash))
       .map(({ content }) => content)
       .toSorted(),
     collections: own.map(({ id, name }) => `${id} ${name}`).toSorted(),
@@ -267,6 +275,7 @@ function holdings({ library, on }: Device) {
 async function walk(seed: number): Promise<void> {
   const random = randomOf(seed)
   const story: string[] = []
+  for (const { home } of devices) clocks.set(home, random.one(WRONG_BY)! * (random.next() < 0.5 ? 1 : -1))
   await Promise.all(devices.map((device) => device.enable()))
   for (let step = 0; step < STEPS; step++) {
     now += random.next() < 0.05 ? 3_600_000 * random.next() : 5000 * random.next() ** 4
@@ -310,7 +319,7 @@ async function walk(seed: number): Promise<void> {
   const [first, ...others] = devices.map(holdings)
   const inCloud = cloud
     .in('users/ann/clipboard')
-    .filter(({ fields }) => !fields.deletedAt && !PINNED.includes(fields.hash as string))
+    .filter(({ fields }) => !fields.deletedAt)
     .map(({ fields }) => fields.content)
   for (const other of others) expect(other, told).toEqual(first)
   expect(inCloud.toSorted(), told).toEqual(first!.clips)

@@ -1,4 +1,5 @@
 import type { ClipboardItem } from '../../packages/shared/clip.ts'
+import type { CloudClipboardDocument } from '../../packages/shared/cloud-clip-document.ts'
 import type { AssetStore } from '../capture/files/asset-store.ts'
 import type { PendingDelete } from '../core/pending-operations.ts'
 import type { Encryption, HeldSyncKey } from '../crypto/encryption.ts'
@@ -30,7 +31,7 @@ export interface Listening {
 }
 
 /** Clips on their way up. */
-export interface ClipPush extends Pick<SyncEngine, 'patchItemMetadata' | 'repairInflatedCloudTimestamps'> {
+export interface ClipPush extends Pick<SyncEngine, 'patchItemMetadata' | 'noteCopy' | 'repairInflatedCloudTimestamps'> {
   pushItem(clip: ClipboardItem, options?: { handoff?: boolean; throwOnSkip?: boolean; flags?: boolean }): Promise<void>
   /** Resolves when the clip is in the cloud; rejects with what the cloud step met. One write of a clip at a time. */
   writeItemToCloud(clip: ClipboardItem, allowHandoff?: boolean): Promise<void>
@@ -60,6 +61,8 @@ export interface CloudDeletion extends Pick<
   isDeleting(hash: string): boolean
   /** Whether this device itself wrote the deletion that the cloud tells of. */
   isOwnTombstone(hash: string, deletedAt: number): boolean
+  /** Whether a live document only repeats what this device has deleted; the deletion is then repeated as well. */
+  isRepetition(document: CloudClipboardDocument): boolean
   /** This device is about to mark clips of whatever content as deleted at that time. */
   rememberOwnClear(at: number): void
 }
@@ -204,6 +207,8 @@ export interface SyncContext extends SyncParts {
   readonly callbacks: () => SyncCallbacks
   /** Writes to the cloud wait until then, epoch ms; 0 when nothing was refused. */
   blockedWritesUntil: number
+  /** How far this computer's clock is behind the server's, in ms. */
+  clockBehind: number
 }
 
 /** The account that sync runs for; null while it is off, nobody is signed in or the cloud has not started. */

@@ -49,6 +49,8 @@ export interface SyncEngine {
   cleanupManagedAssets(): Promise<void>
 
   /** `handoff`: the user copied it just now. `flags`: the user pinned it or made it a favourite, or no longer. */
+  /** The user has copied this: whatever other devices delete meanwhile, they cannot mean this copy. */
+  noteCopy(item: Pick<ClipboardItem, 'hash' | 'metadata'>): void
   pushItem(item: ClipboardItem, options?: { handoff?: boolean; flags?: boolean }): Promise<void>
   patchItemMetadata(item: ClipboardItem, options?: { silent?: boolean; force?: boolean }): Promise<void>
   publishCopyEvent(item: ClipboardItem): Promise<void>

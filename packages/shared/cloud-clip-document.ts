@@ -44,6 +44,10 @@ export interface CloudClipboardDocument {
   /** When the user erased it for good; 0 when not. Only the record of the deletion is left then. */
   erasedAt: number
   restoredAt: number
+  /** Names the last copy or restore: its device and time. Empty in documents of older versions, like the next. */
+  use: string
+  /** The server's time of that. */
+  usedAt: number
   /** The server's time of the last write; 0 when not confirmed yet. */
   syncedAt: number
 }
@@ -91,6 +95,8 @@ export function readClipDocument(
     deletedAt: deletedAt ? knownTime(deletedAt) || now : null,
     erasedAt: knownTime(fields.erasedAt),
     restoredAt: knownTime(fields.restoredAt),
+    use: textOf(fields.use),
+    usedAt: knownTime(fields.usedAt),
     syncedAt: knownTime(fields.syncedAt),
   }
 }

@@ -14,8 +14,6 @@ import { inSlices } from '../store/slices.ts'
 import type { SqlValue, Store } from '../store/store.ts'
 
 const DAY_MS = 24 * 60 * 60 * 1000
-/** Two devices' clocks differ: a copy this much younger than a delete may still be the one that was deleted. */
-const TOMBSTONE_CLOCK_SLACK_MS = 10 * 60 * 1000
 
 /** Trashed clips can be restored for so long. */
 export const RECENTLY_DELETED_DAYS = 30
@@ -35,10 +33,16 @@ const changedIds = (store: Store, sql: string, ...values: SqlValue[]) =>
 
 /** Moves clips to Recently Deleted, pinned ones too: the user asked for these very clips. */
 export function softDeleteItems(store: Store, ids: readonly string[], now = Date.now()): void {
+  const listed = JSON.stringify(ids)
+  store.run(
+    `DELETE FROM known_deletions WHERE name IN (
+       SELECT hash FROM clipboard_items WHERE deleted_at IS NULL AND id IN (SELECT value FROM json_each(?)))`,
+    listed,
+  )
   store.run(
     'UPDATE clipboard_items SET deleted_at = ? WHERE deleted_at IS NULL AND id IN (SELECT value FROM json_each(?))',
     now,
-    JSON.stringify(ids),
+    listed,
   )
 }
 
@@ -54,32 +58,46 @@ export async function trashRowsForClear(store: Store, ids: readonly string[], at
 interface ToldDeletion {
   /** The clip's in the cloud. */
   id?: string
-  /** This device itself deleted it: the clock is the same. */
-  isOwn?: boolean
-  /** The last use that the device knew of which deleted the clip, by the clock of the device where it was used. */
-  knownUseAt?: number
+  /** The latest last use of the clips that it is for. */
+  until?: number
+  /** Names the last use before the deletion, as far as that is known. */
+  use?: string
   /** When it came into Recently Deleted, if that is not the time of the deletion. */
   binnedAt?: number
 }
 
-/** A delete that the cloud tells of. A copy made here well after it stays; with an own one, any copy made after it. */
+/**
+ * A deletion that the cloud tells of, which is carried out once: what is live although this very deletion was carried out
+ * is a newer copy.
+ */
 export function trashItemsByHash(
   store: Store,
   hash: string,
   at = Date.now(),
-  { id = '', isOwn = false, knownUseAt = 0, binnedAt = at }: ToldDeletion = {},
+  { id = '', until = Infinity, use = '', binnedAt = at }: ToldDeletion = {},
 ): string[] {
   const [column, name] = nameOf(hash, id)
-  if (!name) return []
+  if (!name || isCarriedOut(store, name, at, use)) return []
+  const now = Date.now()
+  // News of an old deletion must not be the end of a clip that nobody could restore here; nor is any from the future.
+  const trashedAt = Math.min(now, Math.max(binnedAt, now - (RECENTLY_DELETED_DAYS - RESTORABLE_DAYS) * DAY_MS))
   return changedIds(
     store,
-    `UPDATE clipboard_items SET deleted_at = ?
-     WHERE ${column} = ? AND deleted_at IS NULL AND ${UNPROTECTED} AND updated_at <= ?`,
-    // News of an old deletion must not be the end of a clip that nobody could restore here.
-    Math.max(binnedAt, Date.now() - (RECENTLY_DELETED_DAYS - RESTORABLE_DAYS) * DAY_MS),
+    `UPDATE clipboard_items SET deleted_at = ? WHERE ${column} = ? AND deleted_at IS NULL AND updated_at <= ?`,
+    trashedAt,
     name,
-    isOwn ? at : Math.max(at, knownUseAt) + TOMBSTONE_CLOCK_SLACK_MS,
+    Math.min(until, Number.MAX_SAFE_INTEGER),
   )
+}
+
+const knownDeletion = (store: Store, name: string) =>
+  store.get<{ at: number; use: string }>('SELECT at, use FROM known_deletions WHERE name = ?', name)
+
+/** Whether this deletion of the content was heard of before; from now on it was. */
+function isCarriedOut(store: Store, name: string, at: number, use: string): boolean {
+  if (knownDeletion(store, name)?.at === at) return true
+  store.run('INSERT OR REPLACE INTO known_deletions (name, at, use) VALUES (?, ?, ?)', name, at, use)
+  return false
 }
 
 type BinRow = SealedTexts & { id: string; type: ClipType; hash: string; deleted_at: number }
@@ -204,14 +222,24 @@ function reviveNewest(
 
 export const restoreDeletedByHash = (store: Store, hash: string, id = '') => reviveNewest(store, nameOf(hash, id))
 
-/** Another device used the content after it was last deleted here; an older echo leaves the bin alone. */
-export function reviveTrashedByHash(store: Store, hash: string, remoteUpdatedAt: number, id = ''): string[] {
+/**
+ * The account has a clip that is in the bin here: it comes back when that is news. `use` names its last use, and `at` is
+ * the time of that; an older echo leaves the bin alone.
+ */
+export function reviveTrashedByHash(
+  store: Store,
+  hash: string,
+  { at, use = '' }: { at: number; use?: string },
+  id = '',
+): string[] {
   const [column, name] = nameOf(hash, id)
+  const known = knownDeletion(store, name)
   const last = store.get<{ at: number | null }>(
     `SELECT max(deleted_at) AS at FROM clipboard_items WHERE ${column} = ?`,
     name,
   )
-  return (last?.at ?? Infinity) < remoteUpdatedAt ? reviveNewest(store, [column, name]) : []
+  const isNews = known && use ? known.use !== use : (known?.at ?? last?.at ?? Infinity) < at
+  return isNews ? reviveNewest(store, [column, name]) : []
 }
 
 /** Another device keeps the content on purpose: then it must not be purged from the bin here. */

@@ -127,6 +127,13 @@ const UNFINISHED_CHANGES = `
   );
 `
 
+/** The last deletion of each content that an account has told of, and the name of the clip's last use before it. */
+const KNOWN_DELETIONS = `
+  CREATE TABLE IF NOT EXISTS known_deletions (
+    name TEXT PRIMARY KEY, at INTEGER NOT NULL, use TEXT NOT NULL
+  ) WITHOUT ROWID;
+`
+
 /** What accounts have left here that were signed in before. */
 const FORMER_ACCOUNTS = `
   CREATE TABLE IF NOT EXISTS former_accounts (
@@ -170,6 +177,7 @@ export function migrate(store: Store, markMedia: (store: Store) => void): void {
     store.db.exec(REPAIRS)
     store.db.exec(CLOCK)
     store.db.exec(UNFINISHED_CHANGES)
+    store.db.exec(KNOWN_DELETIONS)
     store.db.exec(FORMER_ACCOUNTS)
     keyMembershipsByHash(store)
     store.db.exec('CREATE INDEX IF NOT EXISTS idx_collection_items_hash ON collection_items(item_hash)')

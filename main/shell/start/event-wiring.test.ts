@@ -21,7 +21,7 @@ function capture() {
     library,
     events,
     currentClip,
-    syncEngine: { deleteItem: vi.fn() },
+    syncEngine: { deleteItem: vi.fn(), noteCopy: vi.fn() },
     tray: { refreshTrayMenu: vi.fn() },
     embeddingService: { scheduleIndex: vi.fn() },
     remoteCopies: { noteLocalCopy: vi.fn(), isRemoteEcho: () => false },

@@ -94,6 +94,7 @@ export function createCaptureHandler(services: CoreServices, pushes: CloudPushSc
     tray.refreshTrayMenu()
     embeddingService.scheduleIndex(undefined, clip.id)
     void track({ type: 'clipboard_copy', platform: process.platform, kind: copyKind(clip.type) })
+    if (!isEcho) syncEngine.noteCopy(clip)
     // A copy from an application that the user excludes must not leave the device before that is known.
     if (isPushed) pushes.scheduleSyncPush(clip, { handoff: true, wait: SOURCE_WAIT_MS })
   }

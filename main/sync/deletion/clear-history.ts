@@ -1,5 +1,6 @@
 /** Clear history in two steps: a plan that the user confirms, then the plan carried out here and in the account. */
 import type { ClearHistoryResult } from '../../../packages/shared/sync-records.ts'
+import type { KnownUses } from '../which-change-wins.ts'
 import { runInSlices } from '../../core/run-in-slices.ts'
 
 /** One live clip of this device, as far as clearing needs it. */
@@ -18,6 +19,8 @@ export interface ClearableClip {
   isPinned: boolean
   isFavorite: boolean
   updatedAt: number | null
+  /** What the account knows of its uses. */
+  uses?: KnownUses
 }
 
 export interface ClearHistoryPlan {

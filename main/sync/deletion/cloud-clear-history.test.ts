@@ -34,7 +34,7 @@ it('marks the clips of the account, and names those that are refused or gone', a
   for (let i = 0; i < 510; i++) put(`c${i}`)
   const clips = await device.on(() => clear.listClearableClips())
   expect(clips).toHaveLength(510)
-  expect(clips[0]).toEqual({
+  expect(clips[0]).toMatchObject({
     id: 'c0',
     hash: 'c0',
     deletedAt: null,

@@ -1,17 +1,21 @@
 import { readClipDocument } from '../../../packages/shared/cloud-clip-document.ts'
 import {
   clearPendingHistoryClear,
+  getHistoryClearSeen,
   getPendingHistoryClear,
   getPendingHistoryClearCursor,
   setPendingHistoryClear,
   setPendingHistoryClearCursor,
 } from '../../core/pending-operations.ts'
+import { getDeviceId } from '../../core/device-identity.ts'
+import { getPullCursor } from '../../core/sync-progress.ts'
 import { getSettings } from '../../core/settings-store.ts'
 import { writeWhatIsAllowed } from '../../cloud/allowed-writes.ts'
 import type { ClearableClip } from './clear-history.ts'
 import { clipsOf } from '../documents/clip-documents.ts'
 import { unreachable } from '../../cloud/cloud-failures.ts'
 import { cloudTime, SERVER_TIME, type CloudDocument, type CloudDocuments, type CloudWrite } from '../../cloud/cloud.ts'
+import { mayDeletionGoUp } from '../which-change-wins.ts'
 import { runningSync, type CloudHistoryClear, type SyncContext } from '../sync-context.ts'
 import { withSyncTimeout } from '../../cloud/sync-errors.ts'
 
@@ -21,11 +25,19 @@ const HISTORY_CLEAR_BATCH = 400
 
 /** Whether a clear that reaches the cloud late still holds for a clip. */
 export function shouldTombstoneOnClear(
-  { deletedAt, isPinned, isFavorite, hash, updatedAt }: ClearableClip,
-  { clearedAt, keptHashes }: { clearedAt: number; keptHashes: ReadonlySet<string | null> },
+  clip: ClearableClip,
+  { keptHashes, ...clear }: { clearedAt: number; seen?: number; keptHashes: ReadonlySet<string | null> },
 ): boolean {
+  const { deletedAt, isPinned, isFavorite, hash } = clip
   if (deletedAt !== null || isPinned || isFavorite) return false
-  return !(hash && keptHashes.has(hash)) && (updatedAt ?? 0) <= clearedAt
+  return !(hash && keptHashes.has(hash)) && !isUsedSince(clip, clear)
+}
+
+/** Whether the user has copied or restored the clip on another device after the clear. */
+function isUsedSince({ uses, updatedAt }: ClearableClip, { clearedAt, seen }: { clearedAt: number; seen?: number }) {
+  return uses?.use
+    ? !mayDeletionGoUp({ at: clearedAt, seen, wasKept: false }, uses, getDeviceId(), Date.now())
+    : (updatedAt ?? 0) > clearedAt
 }
 
 /** The account's part of Clear history. */
@@ -44,11 +56,12 @@ export function createCloudHistoryClear(context: SyncContext): CloudHistoryClear
   let listedUpTo = 0
 
   function clearable(document: CloudDocument): ClearableClip {
-    const { id, hash, deletedAt, isPinned, isFavorite, updatedAt, restoredAt, syncedAt } = readClipDocument(document)
+    const uses = readClipDocument(document)
+    const { id, hash, deletedAt, isPinned, isFavorite, updatedAt, restoredAt, syncedAt } = uses
     listedUpTo = Math.max(listedUpTo, syncedAt)
     // What was restored, or has only now come up from another device, is as good as used at that time.
     const usedAt = Math.max(updatedAt, restoredAt) || null
-    return { id, hash: hash || null, deletedAt, isPinned, isFavorite, updatedAt: usedAt }
+    return { id, hash: hash || null, deletedAt, isPinned, isFavorite, updatedAt: usedAt, uses }
   }
 
   async function listClips(documents: CloudDocuments, userId: string, label: string): Promise<ClearableClip[]> {
@@ -107,7 +120,7 @@ export function createCloudHistoryClear(context: SyncContext): CloudHistoryClear
     tombstoneClips: async (ids, at) => ({ failedIds: await tombstone(running(), ids, at) }),
 
     queueHistoryClear(at) {
-      if (session.user) setPendingHistoryClear(session.user.uid, at)
+      if (session.user) setPendingHistoryClear(session.user.uid, at, getPullCursor(session.user.uid) ?? undefined)
     },
     unqueueHistoryClear(at) {
       if (session.user) clearPendingHistoryClear(session.user.uid, at)
@@ -120,10 +133,13 @@ export function createCloudHistoryClear(context: SyncContext): CloudHistoryClear
       const isKept = (clip: ClearableClip) => clip.deletedAt === null && (clip.isPinned || clip.isFavorite)
       const local = await library.listLiveClipFlags()
       const keptHashes = new Set([...clips.filter(isKept), ...local].map(({ hash }) => hash))
+      const clear = { clearedAt, seen: getHistoryClearSeen(userId), keptHashes }
+      // What is wanted elsewhere is wanted here.
+      const back = clips.filter((clip) => clip.hash && clip.deletedAt === null && isUsedSince(clip, clear))
+      if (back.flatMap(({ hash }) => library.restoreDeletedByHash(hash!)).length > 0)
+        context.callbacks().remoteRefresh()
       const done = getPendingHistoryClearCursor(userId) ?? ''
-      const ids = clips
-        .filter((clip) => clip.id > done && shouldTombstoneOnClear(clip, { clearedAt, keptHashes }))
-        .map(({ id }) => id)
+      const ids = clips.filter((clip) => clip.id > done && shouldTombstoneOnClear(clip, clear)).map(({ id }) => id)
       const refused = await tombstone(account, ids, clearedAt, (lastId) => {
         // A newer clear begins at the first clip.
         if (getPendingHistoryClear(userId) === clearedAt) setPendingHistoryClearCursor(userId, lastId)

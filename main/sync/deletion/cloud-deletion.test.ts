@@ -3,7 +3,7 @@ import { textClip } from '../../../test/library-fixture.ts'
 import { MemoryCloud } from '../../../test/memory-cloud.ts'
 import { bareDevice } from '../../../test/bare-device.ts'
 import { getPendingDeletes } from '../../core/pending-operations.ts'
-import type { CloudFields } from '../../cloud/cloud.ts'
+import { SERVER_TIME, type CloudFields } from '../../cloud/cloud.ts'
 import { createClipPush } from '../sending/clip-push.ts'
 import { createCloudDeletion } from './cloud-deletion.ts'
 
@@ -22,7 +22,10 @@ function startDevice() {
     deletion,
     async copied(text: string, more = {}) {
       const clip = library.upsertItem(textClip(text, more))
-      await on(() => push.pushItem(clip))
+      await on(() => {
+        push.noteCopy(clip)
+        return push.pushItem(clip)
+      })
       return clip
     },
     trash(...clips: { id: string; hash: string }[]) {
@@ -87,7 +90,7 @@ it('deletes later what it could not delete at once, but not what was copied else
   expect(device.context.published.get().status).toBe('offline')
 
   clock.mockReturnValue(now + 60_000)
-  put(copiedAgain!.id, { contentEventAt: now + 30_000 })
+  put(copiedAgain!.id, { contentEventAt: now + 30_000, use: 'phone 1', usedAt: SERVER_TIME })
   device.library.restoreDeletedItemLocal(back!.id)
   device.connection.goOnline()
   await device.on(() => device.deletion.flushDeletes('ann'))
@@ -125,7 +128,7 @@ it('restores and erases a whole bin, files included, and counts what is refused'
   expect(await device.deletion.purgeDeletedItem('picture')).toBe('p')
   expect([cloud.objects.size, cloud.fields(path('live'))?.content]).toEqual([0, 'x'])
   // A device that was away has still to learn of the deletion.
-  expect(cloud.fields(path('picture'))).toEqual({
+  expect(cloud.fields(path('picture'))).toMatchObject({
     id: 'picture',
     hash: 'p',
     deletedAt: 9000,

@@ -27,6 +27,7 @@ import {
 import { createDeletionQueue } from './deletion-queue.ts'
 import type { CloudDeletion, SyncContext } from '../sync-context.ts'
 import { isConnectionLoss } from '../../cloud/sync-errors.ts'
+import { dateOfReturn, nameOfUse } from '../which-change-wins.ts'
 import { waitingAccount } from '../account/waiting-account.ts'
 import { storeCloudClip } from '../receiving/received-clip.ts'
 
@@ -97,7 +98,9 @@ export function createCloudDeletion(context: SyncContext): CloudDeletion {
     const fields = {
       deletedAt: null,
       updatedAt: now,
-      restoredAt: now,
+      restoredAt: Math.max(...found.map((one) => dateOfReturn(one, now))),
+      use: nameOfUse(getDeviceId(), now),
+      usedAt: SERVER_TIME,
       deviceId: getDeviceId(),
       syncedAt: SERVER_TIME,
     }
@@ -117,7 +120,15 @@ export function createCloudDeletion(context: SyncContext): CloudDeletion {
 
   async function restoreAll(): Promise<{ restored: number; failed: number }> {
     const { userId, documents } = signedIn('Sign in to restore deleted clips.')
-    const fields = { deletedAt: null, restoredAt: Date.now(), deviceId: getDeviceId(), syncedAt: SERVER_TIME }
+    const now = Date.now()
+    const deviceId = getDeviceId()
+    const fields = {
+      deletedAt: null,
+      deviceId,
+      use: nameOfUse(deviceId, now),
+      usedAt: SERVER_TIME,
+      syncedAt: SERVER_TIME,
+    }
     let restored = 0
     let failed = 0
     restoredThere.clear()
@@ -125,10 +136,15 @@ export function createCloudDeletion(context: SyncContext): CloudDeletion {
     for await (const page of deletedPages(documents, userId)) {
       const clips = page.filter((document) => holdsClip(readClipDocument(document)))
       const writes = clips.map((document): CloudWrite => {
-        const { createdAt, contentEventAt, updatedAt } = readClipDocument(document)
+        const clip = readClipDocument(document)
+        const { createdAt, contentEventAt, updatedAt } = clip
         // The deletion has put its own time there: each clip goes back to its place in the history.
         const copiedAt = clipContentEventAt(createdAt, contentEventAt) || updatedAt
-        return { kind: 'update', path: document.path, fields: { ...fields, updatedAt: copiedAt } }
+        return {
+          kind: 'update',
+          path: document.path,
+          fields: { ...fields, restoredAt: dateOfReturn(clip, now), updatedAt: copiedAt },
+        }
       })
       const refused = await writeWhatIsAllowed(documents, writes, 'restore-all batch')
       for (const clip of clips) restoredThere.add(clip.fields.hash)

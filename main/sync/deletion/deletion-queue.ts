@@ -1,5 +1,4 @@
 import type { CloudClipboardDocument } from '../../../packages/shared/cloud-clip-document.ts'
-import { clipContentEventAt } from '../../../packages/shared/shelf-rules.ts'
 import { getDeviceId } from '../../core/device-identity.ts'
 import {
   addPendingDeletes,
@@ -9,6 +8,7 @@ import {
   removePendingRestores,
   type PendingDelete,
 } from '../../core/pending-operations.ts'
+import { getPullCursor } from '../../core/sync-progress.ts'
 import { shownText } from '../../core/shown-text.ts'
 import { isBlockedWriteError } from '../../crypto/blocked-writes.ts'
 import { clipsOf } from '../documents/clip-documents.ts'
@@ -17,12 +17,11 @@ import { documentsOf, isDeleted } from '../documents/deleted-documents.ts'
 import { createReservations } from '../documents/reservations.ts'
 import { runningSync, type SyncContext } from '../sync-context.ts'
 import { errorCode, isConnectionLoss } from '../../cloud/sync-errors.ts'
+import { mayDeletionGoUp } from '../which-change-wins.ts'
 import { waitingAccount } from '../account/waiting-account.ts'
 
 /** Clips that are deleted in the cloud side by side. */
 const DELETES_AT_ONCE = 25
-/** A deletion this fresh is for every copy of the content, however another device's clock goes. */
-const JUST_NOW_MS = 5_000
 /** The cloud tells of them again within seconds. */
 const OWN_TOMBSTONES = 5000
 
@@ -32,25 +31,35 @@ export function createDeletionQueue(context: SyncContext) {
   const reservations = createReservations()
   const ownTombstones = new Set<string>()
   const ownClears = new Set<number>()
+  /** The last use of each content that this device has deleted, so long as its repetition may still come. */
+  const deletedUses = new Map<string, string>()
   const underWay = new Map<string, Promise<void>>()
   let flush: Promise<void> | null = null
 
-  async function deleteItemFromCloud(userId: string, { id, hash, at = Date.now() }: PendingDelete): Promise<void> {
+  function rememberUse(hash: string, use: string): void {
+    if (!use) return
+    if (deletedUses.size >= OWN_TOMBSTONES) deletedUses.delete(deletedUses.keys().next().value!)
+    deletedUses.set(hash, use)
+  }
+
+  async function deleteItemFromCloud(
+    userId: string,
+    { id, hash, at = Date.now(), seen, wasKept }: PendingDelete,
+  ): Promise<void> {
     const documents = session.cloud?.documents
     if (!documents) throw new CloudError('unavailable', 'Nobody is signed in.')
     const found = await documentsOf(documents, userId, id, hash)
     const live = found.filter((clip) => !isDeleted(clip))
-    // What this device wrote last was on its way when the user deleted the clip.
-    const backAt = ({ deviceId, restoredAt }: CloudClipboardDocument) => (deviceId === getDeviceId() ? 0 : restoredAt)
-    const usedAt = Math.max(
-      ...live.map((clip) => Math.max(clipContentEventAt(clip.createdAt, clip.contentEventAt), backAt(clip))),
-    )
-    // Copied or restored on another device since: then it is back here as well.
-    if (usedAt > at && Date.now() - at >= JUST_NOW_MS) {
-      if (library.reviveTrashedByHash(hash, usedAt).length > 0) context.callbacks().remoteRefresh()
+    // Another device was quicker. What brings the clip back there will bring it back here.
+    if (found[0] && live.length === 0) library.trashItemsByHash(hash, found[0].deletedAt!, found[0])
+    const deletion = { at, seen, wasKept }
+    if (!live.every((clip) => mayDeletionGoUp(deletion, clip, getDeviceId(), Date.now()))) {
+      if (library.restoreDeletedByHash(hash).length > 0) context.callbacks().remoteRefresh()
       return
     }
-    const tombstone = { deletedAt: at, updatedAt: at, syncedAt: SERVER_TIME }
+    // Whoever deletes a clip has done with its pin as well: the other devices let go of it too.
+    const tombstone = { deletedAt: at, updatedAt: at, isPinned: false, isFavorite: false, syncedAt: SERVER_TIME }
+    for (const { use } of live) rememberUse(hash, use)
     if (ownTombstones.size >= OWN_TOMBSTONES) ownTombstones.delete(ownTombstones.keys().next().value!)
     ownTombstones.add(`${hash} ${at}`)
     if (found.length > 0)
@@ -113,9 +122,13 @@ export function createDeletionQueue(context: SyncContext) {
     const clips = userId ? deleted.filter(({ id }) => !library.isOfFormerAccount(id, userId)) : []
     if (!userId || clips.length === 0) return
     const at = Date.now()
+    const seen = getPullCursor(userId) ?? undefined
     addPendingDeletes(
       userId,
-      clips.map(({ id, hash }) => ({ id, hash, at })),
+      clips.map(({ id, hash }) => {
+        const clip = library.getItem(id)
+        return { id, hash, at, seen, wasKept: !clip || clip.isPinned || clip.isFavorite }
+      }),
     )
     removePendingRestores(
       userId,
@@ -165,6 +178,15 @@ export function createDeletionQueue(context: SyncContext) {
     isDeleting(hash: string) {
       const userId = waitingAccount(context)
       return userId !== null && getPendingDeletes(userId).some((clip) => clip.hash === hash)
+    },
+    /**
+     * The write of a use that was deleted here comes once more: its device had no answer when the line broke. The
+     * deletion is repeated then.
+     */
+    isRepetition({ id, hash, use }: CloudClipboardDocument) {
+      if (!use || deletedUses.get(hash) !== use || library.hasItemWithHash(hash)) return false
+      void deleteItems([{ id, hash }])
+      return true
     },
     whenDeleted: async (hash: string) => underWay.get(hash)?.catch(() => {}),
     isOwnTombstone: (hash: string, deletedAt: number) =>

@@ -20,11 +20,13 @@ export const holdsClip = ({ content, storagePath, preview, title, enc }: CloudCl
   Boolean(content || storagePath || preview || title || enc?.content || enc?.preview)
 
 /** What stays of a deleted clip's document once its content is erased. */
-export const markOfDeletion = ({ id, hash, deletedAt }: CloudClipboardDocument): CloudFields => ({
+export const markOfDeletion = ({ id, hash, deletedAt, use, usedAt }: CloudClipboardDocument): CloudFields => ({
   id,
   hash,
   deviceId: getDeviceId(),
   deletedAt,
+  use,
+  usedAt,
   updatedAt: deletedAt,
   syncedAt: SERVER_TIME,
 })

@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { SERVER_TIME } from '../../cloud/cloud.ts'
 import { MemoryCloud } from '../../../test/memory-cloud.ts'
 import { putClip, syncingDevice } from '../../../test/syncing-device.ts'
 import { until } from '../../../test/until.ts'
@@ -18,12 +19,17 @@ afterEach(() => device.remove())
 
 it('gives the account back what another device erased just as it was used or restored here', async () => {
   await device.enable()
-  const clip = await device.copy('wanted')
-  const path = `users/ann/clipboard/${clip.id}`
-  const emptied = { id: clip.id, hash: clip.hash, deviceId: 'phone', updatedAt: 1, syncedAt: Date.now() }
+  const { id } = await device.copy('wanted')
+  const path = `users/ann/clipboard/${id}`
+  // By a clock that goes ahead.
+  const deletedAt = Date.now() + 3_600_000
+  cloud.apply([{ kind: 'merge', path, fields: { deletedAt, syncedAt: SERVER_TIME } }])
+  await until(() => expect(device.texts()).toEqual([]))
+  const { hash } = await device.copy('wanted')
+  const emptied = { id, hash, deviceId: 'phone', updatedAt: 1, syncedAt: SERVER_TIME }
   for (const fields of [
-    { ...emptied, deletedAt: clip.updatedAt - 3_600_000 },
-    { ...emptied, deletedAt: null, restoredAt: 1, syncedAt: Date.now() + 1 },
+    { ...emptied, deletedAt, erasedAt: deletedAt },
+    { ...emptied, deletedAt: null, restoredAt: 1 },
   ]) {
     cloud.apply([{ kind: 'set', path, fields }])
     await until(() => expect(cloud.fields(path)).toMatchObject({ content: 'wanted', deletedAt: null }))

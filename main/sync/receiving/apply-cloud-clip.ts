@@ -7,18 +7,22 @@ import {
 } from '../../../packages/shared/cloud-clip-document.ts'
 import { isLookAlikeKey } from '../../../packages/shared/image-identity.ts'
 import { HANDOFF_APPLY_WINDOW_MS } from '../../../packages/shared/live-handoff.ts'
-import { clipContentEventAt, clipShelfRecency } from '../../../packages/shared/shelf-rules.ts'
+import { clipShelfRecency } from '../../../packages/shared/shelf-rules.ts'
 import { imageDupKeyFromDataUrl } from '../../capture/clipboard/clipboard-signature.ts'
 import { markSyncedDupKey } from '../../capture/synced-pictures.ts'
 import { LARGE_CONTENT_THRESHOLD } from '../../core/configuration.ts'
-import { forgetPendingFlags } from '../../core/pending-operations.ts'
+import { forgetPendingFlags, getUnsentCopy, setUnsentCopy } from '../../core/pending-operations.ts'
 import { getBackupRestoredAt, isBackfillDone } from '../../core/sync-progress.ts'
 import { mayErase, provenCopyTime } from '../../crypto/readable-documents.ts'
 import { isUnproven } from '../../../packages/shared/unproven-clips.ts'
 import { holdsClip } from '../documents/deleted-documents.ts'
 import { reachHere, storeCloudClip } from './received-clip.ts'
 import type { SyncContext } from '../sync-context.ts'
+import { newsOf } from '../unsent-news.ts'
+import { deletedUpTo, type News, NO_NEWS } from '../which-change-wins.ts'
 
+/** A copy goes up by itself, once it is known where it came from. */
+const COPY_ON_ITS_WAY_MS = 10_000
 /** Put on this clipboard by other means, a picture that has just come is not another copy. */
 const SYNCED_PICTURE_MS = 120_000
 
@@ -34,12 +38,23 @@ async function rememberPicture(stored: ClipboardItem): Promise<void> {
 }
 
 /**
- * Another device erased a clip at the moment when this one used or restored it: the account has lost what is here and
- * wanted, and gets it again.
+ * A clip that is live here although the account says that it was deleted or erased is a newer copy: the account gets it,
+ * unless it waits for its upload anyway.
  */
-function giveBack({ library, push }: SyncContext, hash: string, deletedAt: number): void {
+function giveBack({ library, push, session }: SyncContext, hash: string): void {
   const clip = hash && !isLookAlikeKey(hash) && library.hasItemWithHash(hash) ? library.getItemByHash(hash) : null
-  if (clip && clip.updatedAt > deletedAt) void push.pushItem(clip)
+  if (!clip || !session.user) return
+  const copiedAt = getUnsentCopy(session.user.uid, hash)
+  if (copiedAt !== null && Date.now() - copiedAt < COPY_ON_ITS_WAY_MS) return
+  if (copiedAt === null) setUnsentCopy(session.user.uid, hash)
+  void push.pushItem(clip)
+}
+
+const isJoining = ({ session }: SyncContext) => !session.user || !isBackfillDone(session.user.uid)
+
+function newsHere({ library, session }: SyncContext, hash: string): News {
+  const clip = library.hasItemWithHash(hash) ? library.getItemByHash(hash) : null
+  return clip && session.user ? newsOf(session.user.uid, clip) : NO_NEWS
 }
 
 /** A readable document stands where the account had this device's clip sealed: it gets that again. */
@@ -53,32 +68,36 @@ function sealAgain({ library, push, session }: SyncContext, { id, hash }: CloudC
 function applyTombstone(context: SyncContext, clip: CloudClipboardDocument, deletedAt: number): Applied {
   if (deletedAt < getBackupRestoredAt()) return 'nothing'
   const { library, callbacks, deletion, held } = context
-  const { id, createdAt, contentEventAt, restoredAt } = clip
+  const { id } = clip
   const hashHere = library.getHashForId(id)
   const hash = hashHere !== null && isUnproven(hashHere) ? hashHere : clip.hash
   const isErased = clip.erasedAt > 0 && !holdsClip(clip)
+  const news = newsHere(context, hash)
+  const until = deletedUpTo({ ...clip, deletedAt }, news, isJoining(context))
   const trashed = library.trashItemsByHash(hash, deletedAt, {
     id,
+    use: clip.use,
     // What was still live here can be restored first, however often the news comes.
     binnedAt: isErased ? clip.erasedAt + 1 : deletedAt,
-    isOwn: deletion.isOwnTombstone(hash, deletedAt),
-    knownUseAt: Math.max(clipContentEventAt(createdAt, contentEventAt), restoredAt),
+    // By the same clock, what was copied here after it stays.
+    until: deletion.isOwnTombstone(hash, deletedAt) ? Math.min(deletedAt, until) : until,
   })
   if (trashed.length > 0) {
     callbacks().remoteDelete(trashed)
     if (context.session.user) forgetPendingFlags(context.session.user.uid, [hash])
   }
   if (isErased && mayErase(held.key, clip)) library.purgeDeletedByHash(hash, clip.erasedAt)
-  giveBack(context, hash, deletedAt)
+  giveBack(context, hash)
   return 'told'
 }
 
 /** Brings back what was deleted here before another device used it again, or that another device keeps on purpose. */
-function revive({ library, deletion }: SyncContext, clip: CloudClipboardDocument, isOwn: boolean): boolean {
-  // The news of a write of this device's that was under way when the user deleted the clip.
-  if (isOwn && library.hasOnlyDeletedItemWithHash(clip.hash) && deletion.isDeleting(clip.hash)) return false
-  const usedAt = Math.max(clip.updatedAt, clip.restoredAt)
-  const revived = usedAt > 0 ? library.reviveTrashedByHash(clip.hash, usedAt, clip.id) : []
+function revive({ library, deletion, clockBehind }: SyncContext, clip: CloudClipboardDocument): boolean {
+  // A deletion made here that still waits decides for itself, when it goes up, whether the clip comes back.
+  if (library.hasOnlyDeletedItemWithHash(clip.hash) && deletion.isDeleting(clip.hash)) return false
+  // By this device's clock, where the server has told the time of it.
+  const at = clip.usedAt ? clip.usedAt - clockBehind : Math.max(clip.updatedAt, clip.restoredAt)
+  const revived = at > 0 ? library.reviveTrashedByHash(clip.hash, { at, use: clip.use }, clip.id) : []
   if (clip.isPinned || clip.isFavorite) revived.push(...library.reviveTrashedForKeep(clip.hash, clip.id))
   return revived.length > 0
 }
@@ -106,11 +125,12 @@ export async function applyCloudClip(
   const { library, callbacks, held } = context
   const clip = readClipDocument(document)
   if (clip.deletedAt !== null) return applyTombstone(context, clip, clip.deletedAt)
+  if (context.deletion.isRepetition(clip)) return 'nothing'
   const isOwn = clip.deviceId === deviceId
   const isIgnored = reachHere(context, clip) === 'ignored'
-  const isRevived = !isIgnored && revive(context, clip, isOwn)
+  const isRevived = !isIgnored && revive(context, clip)
   if (!isWholeClip(clip)) {
-    giveBack(context, clip.hash, 0)
+    giveBack(context, clip.hash)
     return isRevived ? 'listed' : 'nothing'
   }
   if (isIgnored) {

@@ -43,11 +43,12 @@ it('follows a deletion elsewhere of what was copied here by a clock that goes ah
   await a.enable()
   const inAnHour = Date.now() + 3_600_000
   const { id, hash } = await a.copy('deleted', { createdAt: inAnHour, updatedAt: inAnHour })
-  await a.copy('copied again since', { createdAt: inAnHour + 1_200_000, updatedAt: inAnHour + 1_200_000 })
+  const again = a.library.upsertItem({ content: 'copied again since' })
+  a.on(() => a.context.push.noteCopy(again))
   const deletedAt = Date.now()
   const known = { createdAt: inAnHour, deletedAt, updatedAt: deletedAt }
   putClip(cloud, id, { ...known, hash })
-  putClip(cloud, 'other', { ...known, hash: a.library.getAllItems()[0]!.hash })
+  putClip(cloud, 'other', { ...known, hash: again.hash })
   await until(() => expect(a.texts()).toEqual(['copied again since']))
 })
 

@@ -5,6 +5,7 @@ import { setPullCursor } from '../../core/sync-progress.ts'
 import { isDiskFull } from '../../core/whole-files.ts'
 import { applyCloudClip } from './apply-cloud-clip.ts'
 import type { CloudDocument } from '../../cloud/cloud.ts'
+import { clockBehind } from '../../cloud/server-clock.ts'
 import type { HistoryWipeWatch } from '../deletion/history-wipe.ts'
 import type { Listening, SyncContext } from '../sync-context.ts'
 
@@ -22,6 +23,7 @@ const DISK_FULL = 'Your disk is full. Clips from your other devices arrive as so
  */
 export class PullInbox {
   #waiting: CloudDocument[] = []
+  readonly #clock: Promise<number>
   #draining: Promise<void> | null = null
   /** The server's time of the newest change that is in the library. */
   newest = 0
@@ -37,7 +39,10 @@ export class PullInbox {
     readonly historyWipe: HistoryWipeWatch,
     /** False while the history is fetched for the first time: a start in between has to start over. */
     public mayMoveCursor: boolean,
-  ) {}
+  ) {
+    const { cloud, userId } = listening
+    this.#clock = clockBehind({ documents: cloud.documents, userId })
+  }
 
   /** Resolves when these and all before them are in the library, or when listening ended. */
   take(documents: readonly CloudDocument[]): Promise<void> {
@@ -100,6 +105,7 @@ export class PullInbox {
     let isListed = false
     const deviceId = getDeviceId()
     await this.historyWipe.settled()
+    this.context.clockBehind = await this.#clock
     await this.context.library.waitForLog()
     for (let begin = performance.now(), at = 0; at < batch.length && this.listening.isCurrent(); at++) {
       const document = batch[at]!

@@ -7,7 +7,14 @@ import { clipContentEventAt, clipShelfRecency } from '../../../packages/shared/s
 import type { SyncState } from '../../../packages/shared/sync-records.ts'
 import { track } from '../../core/analytics.ts'
 import { getDeviceId, getDeviceName } from '../../core/device-identity.ts'
-import { addPendingPush, getPendingPushes, removePendingPush, setPendingFlags } from '../../core/pending-operations.ts'
+import {
+  addPendingPush,
+  getPendingPushes,
+  getUnsentCopy,
+  removePendingPush,
+  setPendingFlags,
+  setUnsentCopy,
+} from '../../core/pending-operations.ts'
 import { getSettings } from '../../core/settings-store.ts'
 import { catchUpSince, setCatchUpWatermark } from '../../core/sync-progress.ts'
 import { isBlockedWriteError } from '../../crypto/blocked-writes.ts'
@@ -93,7 +100,8 @@ export function createClipPush(context: SyncContext): ClipPush {
   /** Sync cannot run just now. Clips made since it last did are found by the catch-up; changes of older ones are not. */
   function pushLater(clip: ClipboardItem): void {
     const uid = waitingAccount(context)
-    if (uid && clip.createdAt <= catchUpSince(uid)) addPendingPush(uid, clip.id)
+    if (uid && (clip.createdAt <= catchUpSince(uid) || getUnsentCopy(uid, clip.hash) !== null))
+      addPendingPush(uid, clip.id)
   }
 
   /** Not shown once the user has signed out. */
@@ -243,6 +251,10 @@ export function createClipPush(context: SyncContext): ClipPush {
   }
 
   return {
+    noteCopy({ hash, metadata }) {
+      const account = isRecoveryCodeClip(metadata) ? null : waitingAccount(context)
+      if (account) setUnsentCopy(account, hash)
+    },
     writeItemToCloud,
     whenWritten,
     pushItem,

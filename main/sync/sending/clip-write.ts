@@ -9,8 +9,9 @@ import { LARGE_CONTENT_THRESHOLD } from '../../core/configuration.ts'
 import { getDeviceId } from '../../core/device-identity.ts'
 import {
   getPendingFlags,
-  isPendingRestore,
+  getUnsentCopy,
   removePendingFlags,
+  removeUnsentCopy,
   removePendingRestores,
 } from '../../core/pending-operations.ts'
 import { isBackfillDone } from '../../core/sync-progress.ts'
@@ -29,10 +30,12 @@ import {
   needsKey,
   sealClip,
 } from '../documents/clip-documents.ts'
-import { increment, type Cloud, type CloudFields } from '../../cloud/cloud.ts'
+import { increment, SERVER_TIME, type Cloud, type CloudFields } from '../../cloud/cloud.ts'
 import { readFileAssets } from '../files/file-assets.ts'
 import type { Reservations } from '../documents/reservations.ts'
 import type { SyncContext } from '../sync-context.ts'
+import { newsOf } from '../unsent-news.ts'
+import { dateOfReturn, mayGoUp, nameOfUse, type News, NO_NEWS } from '../which-change-wins.ts'
 import { isTransientNetworkError, StorageSkippedError, toStorageRetryableError } from '../../cloud/sync-errors.ts'
 
 /** A document of the cloud holds a mebibyte, names of its fields included. */
@@ -49,22 +52,22 @@ export interface WriteJudgement {
 }
 
 /**
- * Compares a clip with the account's document of the same content. Null when another device deleted the content after
- * this clip was last used: writing it would bring it back everywhere, which is right only when the user restored it.
+ * Compares a clip with the account's document of the same content. Null when the content was deleted there: writing it
+ * would bring it back everywhere.
  */
 export function judgeWrite(
   clip: ClipboardItem,
   found: CloudClipboardDocument | undefined,
-  isRestored = false,
+  news: News = NO_NEWS,
+  isJoining = true,
 ): WriteJudgement | null {
   const copiedAt = clipShelfRecency(clip)
   if (!found) return { isNewCopy: true, contentEventAt: copiedAt }
+  if (!mayGoUp(clip, found, news, isJoining)) return null
   const knownCopyAt = clipContentEventAt(found.createdAt, found.contentEventAt)
   const contentEventAt = Math.max(copiedAt, knownCopyAt)
-  if (found.deletedAt !== null) {
-    const isWanted = isRestored || clip.isPinned || clip.isFavorite || clip.updatedAt > found.deletedAt
-    return isWanted ? { isNewCopy: copiedAt > found.deletedAt, contentEventAt } : null
-  }
+  if (news.copy !== null && news.copy !== found.use) return { isNewCopy: true, contentEventAt }
+  if (found.deletedAt !== null) return { isNewCopy: copiedAt > found.deletedAt, contentEventAt }
   // Under another id the counts are those of two devices and say nothing of a new copy.
   const isNewCopy = found.id === clip.id ? clip.copyCount > found.copyCount : copiedAt > knownCopyAt
   return { isNewCopy, contentEventAt }
@@ -196,6 +199,15 @@ export function createClipWrite(context: SyncContext, reservations: Reservations
     return { ...clip, hash }
   }
 
+  /** The account has had this clip, and it was deleted there since: here it was only kept until that was known. */
+  function letGo(uid: string, { hash }: ClipboardItem, { deletedAt }: CloudClipboardDocument): void {
+    const copiedAt = getUnsentCopy(uid, hash)
+    if (copiedAt === null) return
+    removeUnsentCopy(uid, hash, copiedAt)
+    const trashed = context.library.trashItemsByHash(hash, deletedAt!)
+    if (trashed.length > 0) context.callbacks().remoteDelete(trashed)
+  }
+
   /** Returns without a write when there is nothing that the account may have. */
   return async function writeItemToCloudNow(asked: ClipboardItem, allowHandoff = false): Promise<void> {
     const { cloud, user } = session
@@ -209,9 +221,9 @@ export function createClipWrite(context: SyncContext, reservations: Reservations
     const { documents } = cloud
     const given = isLookAlikeKey(asked.hash) ? withExactHash(asked) : asked
     const [found] = await findClipDocuments(documents, uid, given.hash, 1)
-    const isRestored = isPendingRestore(uid, given.id)
-    const judgement = judgeWrite(given, found, isRestored)
-    if (!judgement) return
+    const news = newsOf(uid, given)
+    const judgement = judgeWrite(given, found, news, !isBackfillDone(uid))
+    if (!judgement) return letGo(uid, given, found!)
     const isRevived = found && found.deletedAt !== null
     if (isRevived) console.info('[file-transfer] reviving tombstone', given.hash, found.id, given.id, found.deletedAt)
 
@@ -242,7 +254,12 @@ export function createClipWrite(context: SyncContext, reservations: Reservations
     const size = Buffer.byteLength(JSON.stringify(fields))
     if (size > DOCUMENT_LIMIT) throw new StorageSkippedError(`content too large to inline (${size} bytes) — kept local`)
     // Devices that have the content in Recently Deleted, or are about to delete it, keep it with this one.
-    const back = { deletedAt: null, restoredAt: Date.now() }
+    const back = {
+      deletedAt: null,
+      restoredAt: dateOfReturn(found, Date.now()),
+      use: news.copy ?? nameOfUse(getDeviceId(), Date.now()),
+      usedAt: SERVER_TIME,
+    }
     await mergeClipboardDoc(
       documents,
       uid,
@@ -250,7 +267,8 @@ export function createClipWrite(context: SyncContext, reservations: Reservations
       isNewCopy || isRevived ? { ...fields, ...back } : fields,
       isNewCopy ? increment(1) : undefined,
     )
-    if (isRestored) removePendingRestores(uid, [given.id])
+    if (news.isRestored) removePendingRestores(uid, [given.id])
+    if (news.copy !== null) removeUnsentCopy(uid, given.hash, news.copiedAt)
     if (flaggedAt !== null) removePendingFlags(uid, given.hash, flaggedAt)
     await context.handoff
       .publishHandoff(clip, clipId, allowHandoff && isNewCopy, contentEventAt, storagePath)

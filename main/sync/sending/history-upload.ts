@@ -3,7 +3,7 @@ import type { ClipboardItem } from '../../../packages/shared/clip.ts'
 import { readClipDocument } from '../../../packages/shared/cloud-clip-document.ts'
 import { clipContentEventAt, clipShelfRecency } from '../../../packages/shared/shelf-rules.ts'
 import { getDeviceId } from '../../core/device-identity.ts'
-import { addPendingPush } from '../../core/pending-operations.ts'
+import { addPendingPush, getUnsentCopies, getUnsentCopy, removeUnsentCopy } from '../../core/pending-operations.ts'
 import {
   catchUpFromBeginning,
   catchUpSince,
@@ -23,6 +23,8 @@ import { errorCode, isConnectionLoss, StorageRetryableError, StorageSkippedError
 /** Clips are read and opened so many at a time: pictures can make a library huge. */
 const PAGE = 40
 const AT_ONCE = 4
+/** Younger copies are on their way up by themselves. */
+const UNSENT_MS = 10_000
 
 const PERMANENT_CODES = new Set(['invalid-argument', 'out-of-range', 'failed-precondition'])
 /** The cloud will never take this clip as it is; others go on. */
@@ -35,6 +37,7 @@ export function createHistoryUpload(context: SyncContext): HistoryUpload {
   const { library, published, callbacks } = context
   let isBackfillRunning = false
   let isCatchUpRunning = false
+  let isToCatchUpAgain = false
   /** Copies that go up meanwhile say nothing of earlier ones. */
   let isOwed = false
   /** Contents that came from the cloud while the history goes up: sending them back would tell nobody anything. */
@@ -84,7 +87,11 @@ export function createHistoryUpload(context: SyncContext): HistoryUpload {
   }
 
   async function backfillLocalHistory(userId: string): Promise<void> {
-    if (isBackfillRunning || !isStillRunning(userId) || isBackfillDone(userId)) return
+    if (isBackfillRunning) {
+      isToCatchUpAgain = true
+      return
+    }
+    if (!isStillRunning(userId) || isBackfillDone(userId)) return
     isBackfillRunning = true
     isOwed = true
     if (getBackfillCursor(userId) === 0) setCatchUpWatermark(userId, Date.now())
@@ -103,6 +110,13 @@ export function createHistoryUpload(context: SyncContext): HistoryUpload {
       isBackfillRunning = false
       received.clear()
     }
+    await catchUpAgain(userId)
+  }
+
+  async function catchUpAgain(userId: string): Promise<void> {
+    if (!isToCatchUpAgain) return
+    isToCatchUpAgain = false
+    await (isBackfillDone(userId) ? catchUpLocalHistory(userId) : backfillLocalHistory(userId))
   }
 
   /**
@@ -111,6 +125,7 @@ export function createHistoryUpload(context: SyncContext): HistoryUpload {
    * of an old clip, when the program was killed before that went up.
    */
   async function isMissingInCloud({ documents }: Cloud, userId: string, clip: ClipboardItem): Promise<boolean> {
+    if (getUnsentCopy(userId, clip.hash) !== null) return true
     const reservation = await documents.read(`users/${userId}/clip_hashes/${clip.hash}`)
     if (!reservation) return true
     const { clipId } = reservation.fields
@@ -148,6 +163,18 @@ export function createHistoryUpload(context: SyncContext): HistoryUpload {
   /** Resolves to how many clips went up; undefined when sync was turned off on the way. */
   async function uploadMissed(userId: string, since: number): Promise<number | undefined> {
     let uploaded = 0
+    // A clip of the account has taken the place of some of them: their times say nothing of the copy.
+    for (const hash of getUnsentCopies(userId)) {
+      const running = runningSync(context)
+      if (running?.userId !== userId) return undefined
+      const clip = library.hasItemWithHash(hash) ? library.getItemByHash(hash) : null
+      if (!clip) removeUnsentCopy(userId, hash, getUnsentCopy(userId, hash)!)
+      else if (
+        Date.now() - getUnsentCopy(userId, hash)! > UNSENT_MS &&
+        (await uploadForCatchUp(running.cloud, userId, clip))
+      )
+        uploaded++
+    }
     for (let place: PlaceInHistory = { at: Number.MAX_SAFE_INTEGER }; ;) {
       const page = library.getItemsUsedSince(since, place, PAGE)
       for (const clip of page) {
@@ -163,7 +190,12 @@ export function createHistoryUpload(context: SyncContext): HistoryUpload {
   }
 
   async function catchUpLocalHistory(userId: string): Promise<void> {
-    if (isCatchUpRunning || isBackfillRunning || !isStillRunning(userId) || !isBackfillDone(userId)) return
+    if (isCatchUpRunning || isBackfillRunning) {
+      // What was copied since that began, with sync turned off and on again, is for another run.
+      isToCatchUpAgain = true
+      return
+    }
+    if (!isStillRunning(userId) || !isBackfillDone(userId)) return
     if (Date.now() < context.blockedWritesUntil) {
       isOwed = true
       return
@@ -199,6 +231,7 @@ export function createHistoryUpload(context: SyncContext): HistoryUpload {
     } finally {
       isCatchUpRunning = false
     }
+    await catchUpAgain(userId)
   }
 
   return {

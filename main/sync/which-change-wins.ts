@@ -1,0 +1,102 @@
+import { clipContentEventAt } from '../../packages/shared/shelf-rules.ts'
+
+/**
+ * Two devices change the same clip without knowing of each other: which change stays? Every part of sync asks here.
+ *
+ * 1. What is known of the account decides: a deletion can only mean the copies that the account had, and that the
+ *    deleting device had heard of. A copy, a pin or a restore that the account has not had yet is news, and stays.
+ * 2. Each use of a clip has a name (`use`) and the server's time (`usedAt`): so it is told apart from a repetition.
+ * 3. The clocks of two devices are compared only where nothing else is known: on a device that joins the account, and in
+ *    documents of older versions.
+ */
+
+/** What the account's document says of the uses of its clip. */
+export interface KnownUses {
+  createdAt: number
+  contentEventAt: number
+  restoredAt: number
+  deletedAt: number | null
+  isPinned: boolean
+  isFavorite: boolean
+  /** Names the last use; empty in documents of older versions. */
+  use: string
+  /** The server's time of it; 0 likewise. */
+  usedAt: number
+}
+
+/** What the user has done with a content on this device without the account having heard of it. */
+export interface News {
+  /** The name of a copy; null when the account has had the last one. */
+  copy: string | null
+  isFlagged: boolean
+  isRestored: boolean
+}
+
+export const NO_NEWS: News = { copy: null, isFlagged: false, isRestored: false }
+
+export const nameOfUse = (deviceId: string, at: number) => `${deviceId} ${at}`
+const isOf = (deviceId: string, use: string) => use.startsWith(`${deviceId} `)
+
+/** When the content was last copied or restored, by the clocks of the devices where that was. */
+export const lastUse = ({ createdAt, contentEventAt, restoredAt }: KnownUses): number =>
+  Math.max(clipContentEventAt(createdAt, contentEventAt), restoredAt)
+
+const isKept = ({ isPinned, isFavorite }: Pick<KnownUses, 'isPinned' | 'isFavorite'>) => isPinned || isFavorite
+
+/** False when the answer to the write was lost: the account has that copy, and knows what happened to it since. */
+const isUnknownThere = ({ copy, isFlagged, isRestored }: News, there: KnownUses) =>
+  (copy !== null && copy !== there.use) || isFlagged || isRestored
+
+/** Whether a clip that is live here may be written to the account, where the content may have been deleted. */
+export function mayGoUp(
+  here: { updatedAt: number; isPinned: boolean; isFavorite: boolean },
+  there: KnownUses | undefined,
+  news: News,
+  isJoining: boolean,
+): boolean {
+  if (!there || there.deletedAt === null || isUnknownThere(news, there)) return true
+  // Whoever deleted it did not know of the pin, or would have taken it off.
+  if (isKept(there) && isKept(here)) return true
+  return isJoining && here.updatedAt > there.deletedAt
+}
+
+/** A deletion that waits for the account. */
+interface WaitingDeletion {
+  at: number
+  /** The server's time up to which this device knew the account when the user deleted the clip. */
+  seen?: number
+  /** The clip was pinned or a favourite, as far as this device knew. */
+  wasKept?: boolean
+}
+
+/** A deletion this fresh is for every copy of the content, however another device's clock goes. */
+const JUST_NOW_MS = 5_000
+
+/** Whether a deletion made here may reach the account; if not, another device wants the clip, and it comes back here. */
+export function mayDeletionGoUp(
+  { at, seen, wasKept = true }: WaitingDeletion,
+  there: KnownUses,
+  deviceId: string,
+  now: number,
+): boolean {
+  if (isKept(there) && !wasKept) return false
+  if (isOf(deviceId, there.use)) return true
+  if (there.usedAt > 0 && seen !== undefined) return there.usedAt <= seen
+  return lastUse(there) <= at || now - at < JUST_NOW_MS
+}
+
+/**
+ * Up to which last use (`updatedAt`) the clips of a content go that the account says was deleted: Infinity for all of
+ * them, -Infinity for none.
+ */
+export function deletedUpTo(there: KnownUses & { deletedAt: number }, news: News, isJoining: boolean): number {
+  if (isUnknownThere(news, there) || isKept(there)) return -Infinity
+  return isJoining ? Math.max(there.deletedAt, lastUse(there)) : Infinity
+}
+
+/**
+ * What brings a clip back is dated after the deletion that it undoes, whatever the clocks say: the other devices tell by
+ * it that the clip was wanted again.
+ */
+export const dateOfReturn = (there: KnownUses | undefined, now: number): number =>
+  Math.max(now, (there?.deletedAt ?? 0) + 1, there?.restoredAt ?? 0)
