@@ -87,7 +87,10 @@ const products = [
         }),
         build({
           ...common,
-          entryPoints: { 'database-worker': at('main/library/store/database-worker.cjs') },
+          entryPoints: {
+            'database-worker': at('main/library/store/database-worker.cjs'),
+            'draw-vector': at('main/core/draw-vector.cjs'),
+          },
           outExtension: { '.js': '.cjs' },
           platform: 'node',
           target: 'node20',

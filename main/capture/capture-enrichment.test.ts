@@ -18,6 +18,9 @@ import { hydratePendingImages } from './pending-images.ts'
 import { sweepClearCopies } from './clipboard/sweep-clear-copies.ts'
 import { isRecentlySyncedDupKey, markSyncedDupKey } from './synced-pictures.ts'
 
+// The servers of these tests stand on this computer, where no copied page may send the program.
+vi.mock('./sources/public-addresses.ts', () => ({ isPrivateAddress: () => false }))
+
 let folder = ''
 let database: ClipboardDatabase
 let heard: [keyof CaptureCallbacks, unknown][]
@@ -119,8 +122,12 @@ describe('a stored copy', () => {
     })
     expect((await enrich(link)).metadata.pageTitle).toBe('By its window')
     context.lookups.unfurl = async () => ({ pageTitle: ' By the page ', thumbnailUrl: 'https://a.example/p.png' })
+    const refused = await enrich({ ...link, content: `${url}1` })
+    // A picture that could not be had is not left for the shelf's page to load.
+    expect(refused.metadata).not.toHaveProperty('thumbnail')
+    context.lookups.picture = async () => 'data:image/png;base64,eA=='
     const second = await enrich({ ...link, content: `${url}2` })
-    expect(second.metadata).toMatchObject({ pageTitle: 'By the page', thumbnail: 'https://a.example/p.png' })
+    expect(second.metadata).toMatchObject({ pageTitle: 'By the page', thumbnail: 'data:image/png;base64,eA==' })
     expect(asked).toContain(`caption ${second.id}`)
   })
 

@@ -121,7 +121,8 @@ async function previewLink(context: EnrichmentContext, capture: StoredCapture): 
   const picture = needsPicture && page.thumbnailUrl && (await lookups.picture(page.thumbnailUrl))
   if (!isPresent(context, item.id)) return
   const title = page.pageTitle?.trim()
-  const thumbnail = picture || (!thumbnailOf() && page.thumbnailUrl)
+  // Its address alone would let the page of the shelf call whatever host the copied page names.
+  const thumbnail = picture
   addVisual(context, item.id, {
     ...(title && typeof storedMetadata(context, item.id).pageTitle !== 'string' && { pageTitle: title }),
     ...(thumbnail && { thumbnail }),

@@ -2,7 +2,17 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import { processorTime } from '../../test/processor-time.ts'
-import { extractOgImage, extractTitle, fetchImageAsDataUrl, unfurlUrl, unfurlViaOEmbed } from './link-previews.ts'
+import {
+  extractOgImage,
+  extractTitle,
+  fetchImageAsDataUrl,
+  pageText,
+  unfurlUrl,
+  unfurlViaOEmbed,
+} from './link-previews.ts'
+
+/** The servers of these tests stand on this computer, where no copied page may send the program. */
+vi.mock('./sources/public-addresses.ts', () => ({ isPrivateAddress: () => false }))
 
 const PAGE = `<html><head><title>Fallback</title>
   <meta content="Tom's &amp;lt; &quot;page&#x27;s&quot;\n title" property="og:title">
@@ -74,6 +84,13 @@ it('takes small pictures only', async () => {
   expect(await fetchImageAsDataUrl(`${origin}/small`)).toMatch(/^data:image\/png;base64,AAAA/)
   for (const path of ['large', 'text', 'gone']) expect(await fetchImageAsDataUrl(`${origin}/${path}`)).toBeNull()
   expect(await fetchImageAsDataUrl('file:///etc/hostname')).toBeNull()
+})
+
+it('reads pages of other encodings', () => {
+  const page = Buffer.from('<meta charset="windows-1251"><title>\xcf\xf0\xe8\xe2\xe5\xf2</title>', 'latin1')
+  expect(extractTitle(pageText(page, 'text/html'))).toBe('Привет')
+  expect(pageText(Buffer.from('\xe9', 'latin1'), 'text/html; charset=ISO-8859-1')).toBe('é')
+  expect(pageText(Buffer.from('é'), 'text/html; charset=nonsense')).toBe('é')
 })
 
 it('finds what pages say in many ways', () => {

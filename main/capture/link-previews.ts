@@ -1,12 +1,16 @@
 import { videoLinkThumbnailUrl } from '../../packages/shared/youtube-links.ts'
 import { decodeClipEntities, quotedAttribute } from './clipboard/html-text.ts'
 import { isWebAddress, readBody } from './clipboard/remote-images.ts'
+import { makeImageThumbnailFromNative } from './files/thumbnails.ts'
+import { fetchPublic } from './sources/guarded-fetch.ts'
 
 const USER_AGENT = 'Mozilla/5.0 (Vellumate link preview)'
 const TIMEOUT_MS = 5000
 /** Titles and pictures are named at the head of a page. */
 const MAX_BYTES = 65_536
 const THUMB_MAX_BYTES = 409_600
+/** A larger one is made smaller. */
+const PICTURE_MAX_BYTES = 8_000_000
 const MAX_TITLE_LENGTH = 200
 const MAX_ADDRESS_LENGTH = 2000
 
@@ -86,21 +90,35 @@ export async function unfurlViaOEmbed(url: string): Promise<LinkPreview | null> 
   }
 }
 
+/** The words of a page that is not all there, in the encoding that the server or the page itself names. */
+export function pageText(head: Buffer, contentType: string): string {
+  const named = /charset\s*=\s*["']?([\w-]+)/i
+  const charset = named.exec(contentType)?.[1] ?? named.exec(head.toString('latin1', 0, 1024))?.[1] ?? 'utf-8'
+  try {
+    return new TextDecoder(charset).decode(head)
+  } catch {
+    return head.toString('utf8') // Nobody knows that encoding.
+  }
+}
+
+const requestPublic = (url: string, accept: string) =>
+  fetchPublic(url, { headers: { accept, 'user-agent': USER_AGENT }, timeoutMs: TIMEOUT_MS })
+
 async function readPageHead(url: string): Promise<LinkPreview | null> {
-  const response = await request(url, 'text/html')
-  const isPage = response.ok && /text\/html/i.test(response.headers.get('content-type') ?? '')
-  if (!isPage || !response.body) {
-    await response.body?.cancel()
+  const response = await requestPublic(url, 'text/html')
+  const contentType = response?.headers['content-type'] ?? ''
+  if (response?.statusCode !== 200 || !/text\/html/i.test(contentType)) {
+    response?.destroy()
     return null
   }
   const chunks: Uint8Array[] = []
   let bytes = 0
-  for await (const chunk of response.body) {
+  for await (const chunk of response as AsyncIterable<Buffer>) {
     chunks.push(chunk)
     bytes += chunk.length
     if (bytes >= MAX_BYTES) break // Ends the transfer.
   }
-  const html = Buffer.concat(chunks).toString('utf8')
+  const html = pageText(Buffer.concat(chunks), contentType)
   return { pageTitle: extractTitle(html) ?? '', thumbnailUrl: extractOgImage(html) ?? '' }
 }
 
@@ -116,15 +134,18 @@ export async function unfurlUrl(url: string, { fetchHtml }: { fetchHtml: boolean
   return fetchHtml ? mergeUnfurl(video, await readPageHead(href).catch(() => null)) : video
 }
 
-/** A small picture from the web as a data URL, to show without asking for it again. Never rejects. */
+/** A picture from the web as a data URL small enough for a card, to show without asking for it again. Never rejects. */
 export async function fetchImageAsDataUrl(url: string): Promise<string | null> {
   if (!isWebAddress(url)) return null
   try {
-    const response = await request(url, 'image/*')
-    const mime = response.headers.get('content-type')?.split(';')[0]?.trim() || 'image/jpeg'
-    const bytes = response.ok && /^image\//i.test(mime) ? await readBody(response, THUMB_MAX_BYTES) : null
-    if (!response.bodyUsed) await response.body?.cancel()
-    return bytes?.length ? `data:${mime};base64,${bytes.toString('base64')}` : null
+    const response = await requestPublic(url, 'image/*')
+    const mime = response?.headers['content-type']?.split(';')[0]?.trim() || 'image/jpeg'
+    const isPicture = response?.statusCode === 200 && /^image\//i.test(mime)
+    const bytes = isPicture ? await readBody(response, PICTURE_MAX_BYTES) : null
+    response?.destroy()
+    if (!bytes?.length) return null
+    if (bytes.length <= THUMB_MAX_BYTES && !/svg/i.test(mime)) return `data:${mime};base64,${bytes.toString('base64')}`
+    return await makeImageThumbnailFromNative(bytes)
   } catch {
     return null // The card then shows the link without a picture.
   }

@@ -1,7 +1,32 @@
+import { fileURLToPath } from 'node:url'
 import { dhashFromBgra } from '../../packages/shared/image-identity.ts'
+import { Limiter } from './limiter.ts'
+import { runTool } from './processes.ts'
 
 /** Loaded with the first picture: the program starts sooner without the codecs. */
 const loadSharp = async () => (await import('sharp')).default
+
+const DRAWING_LIMIT_MS = 4000
+const drawings = new Limiter(2)
+/** Several questions are asked of each picture. */
+const drawn = new WeakMap<Uint8Array, Promise<Uint8Array | null>>()
+
+/** Asked as the codecs ask, which would draw it here, where nothing can stop them. Some are packed. */
+function isVector(bytes: Uint8Array): boolean {
+  if (bytes[0] === 0x1f && bytes[1] === 0x8b) return true
+  const start = Buffer.from(bytes.buffer, bytes.byteOffset, Math.min(bytes.length, 4096))
+  return (bytes[0] ?? 0xff) < 0x80 && /<svg/i.test(start.toString('latin1').replaceAll('\0', ''))
+}
+
+/** The picture as pixels; null for a vector picture that cannot be drawn within some seconds. */
+function asPixels(bytes: Uint8Array): Promise<Uint8Array | null> {
+  if (!isVector(bytes)) return Promise.resolve(bytes)
+  const known = drawn.get(bytes)
+  if (known) return known
+  const drawing = drawVector(bytes, 0)
+  drawn.set(bytes, drawing)
+  return drawing
+}
 
 /** Pictures come from the clipboard, the web and other devices: beyond this many pixels one is refused undecoded. */
 const MAX_PIXELS = 268_000_000
@@ -15,17 +40,19 @@ export interface EncodedPicture extends PictureSize {
   bytes: Buffer
 }
 
-/** Vector pictures are drawn at 72 points an inch unless told otherwise. */
-async function open(bytes: Uint8Array, density?: number) {
+async function open(bytes: Uint8Array) {
   const sharp = await loadSharp()
-  return sharp(bytes, { limitInputPixels: MAX_PIXELS, failOn: 'none', density }).rotate()
+  const pixels = (await asPixels(bytes)) ?? new Uint8Array()
+  return sharp(pixels, { limitInputPixels: MAX_PIXELS, failOn: 'none' }).rotate()
 }
 
 /** The size of a picture as it is shown, or null for bytes that are no picture. */
 export async function pictureSize(bytes: Uint8Array): Promise<PictureSize | null> {
   const sharp = await loadSharp()
   try {
-    const { width, height, orientation } = await sharp(bytes, { limitInputPixels: MAX_PIXELS }).metadata()
+    const pixels = await asPixels(bytes)
+    if (!pixels) return null
+    const { width, height, orientation } = await sharp(pixels, { limitInputPixels: MAX_PIXELS }).metadata()
     if (!width || !height) return null
     return orientation && orientation >= 5 ? { width: height, height: width } : { width, height }
   } catch {
@@ -65,17 +92,14 @@ export const encodeJpeg = (bytes: Uint8Array, maxSide: number, quality: number) 
 /** A PNG whose longer side is at most `maxSide`; null when the bytes are no picture. */
 export const encodePng = (bytes: Uint8Array, maxSide = Number.MAX_SAFE_INTEGER) => encode(bytes, maxSide)
 
-/** A vector picture as a PNG whose longer side is `side`; null when drawing it would go beyond all measure. */
+/** A vector picture as a PNG whose longer side is `side`, 0 for its own size; null when drawing it takes too long. */
 export async function drawVector(bytes: Uint8Array, side: number): Promise<Uint8Array | null> {
-  const size = await pictureSize(bytes)
-  if (!size) return null
-  const density = Math.min(10_000, Math.max(1, (72 * side) / Math.max(size.width, size.height)))
-  const drawing = await open(bytes, density)
-  try {
-    return await drawing.resize(side, side, { fit: 'inside' }).png().toBuffer()
-  } catch {
-    return null // As for any other picture that does not decode.
-  }
+  // It lies beside this file in the sources, and beside the whole program once that is built.
+  const script = fileURLToPath(new URL('./draw-vector.cjs', import.meta.url))
+  const run = () =>
+    runTool(process.execPath, [script, String(side)], { input: bytes, limit: DRAWING_LIMIT_MS, maxBytes: 2 ** 28 })
+  const { ok, stdout } = await drawings.run(run)
+  return ok && stdout.length > 0 ? stdout : null
 }
 
 /** The picture as every program takes it. A PNG stays as it is, with all that it says beside its pixels. */

@@ -12,3 +12,10 @@ export async function withinLimit<Answer>(work: Promise<Answer>, ms: number): Pr
     clearTimeout(timer)
   }
 }
+
+/** A slow picture must not keep the next copy from being noticed. */
+const PICTURE_WAIT_MS = 1000
+
+/** What a copy is stored with when it is there in time; null when it has to be added later. */
+export const ifQuick = <Answer>(work: Promise<Answer>): Promise<Answer | null> =>
+  withinLimit(work, PICTURE_WAIT_MS).catch(() => null)

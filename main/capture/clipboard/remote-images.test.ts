@@ -1,8 +1,12 @@
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import sharp from 'sharp'
-import { afterAll, beforeAll, expect, it } from 'vitest'
+import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import { fetchRemoteImageBuffer, inlineHtmlImages, remoteImageRequestHeaders } from './remote-images.ts'
+
+/** The servers of these tests stand on this computer, where no copied page may send the program. */
+const network = vi.hoisted(() => ({ isPrivate: false }))
+vi.mock('../sources/public-addresses.ts', () => ({ isPrivateAddress: () => network.isPrivate }))
 
 let picture: Buffer
 let sent = 0
@@ -53,6 +57,12 @@ it('takes nothing that is no picture, missing or elsewhere', async () => {
     'data:text/plain,x',
   ])
     expect(await fetchRemoteImageBuffer(source)).toBeNull()
+})
+
+it('calls no device in the network of the user', async () => {
+  network.isPrivate = true
+  expect(await fetchRemoteImageBuffer(`${origin}/a.png?size=1&kind=2`)).toBeNull()
+  network.isPrivate = false
 })
 
 it('stops a download that grows too large', async () => {

@@ -1,4 +1,5 @@
 import { dataUrlBytes, encodePng, pictureSize, pngDataUrl } from '../../core/pictures.ts'
+import { fetchPublic } from '../sources/guarded-fetch.ts'
 import { extractAllImgSrcs, replaceImgTags } from './html-text.ts'
 
 /** In decimal megabytes; also the longest text that is looked through for pictures. */
@@ -31,13 +32,13 @@ export function remoteImageRequestHeaders(url: string): Record<string, string> {
 
 /** The body of an answer; null as soon as it is larger than it may be, which also ends the transfer. */
 export async function readBody(
-  response: Response,
+  response: AsyncIterable<Uint8Array>,
   maxBytes: number,
   onProgress?: (loaded: number) => void,
 ): Promise<Buffer | null> {
   const chunks: Uint8Array[] = []
   let loaded = 0
-  for await (const chunk of response.body ?? []) {
+  for await (const chunk of response) {
     loaded += chunk.length
     if (loaded > maxBytes) return null
     chunks.push(chunk)
@@ -47,13 +48,12 @@ export async function readBody(
 }
 
 async function download(url: string, onProgress?: (loaded: number, total: number) => void): Promise<Buffer | null> {
-  const signal = AbortSignal.timeout(TIMEOUT_MS)
-  const response = await fetch(url, { headers: remoteImageRequestHeaders(url), signal })
-  if (!response.ok) {
-    await response.body?.cancel()
+  const response = await fetchPublic(url, { headers: remoteImageRequestHeaders(url), timeoutMs: TIMEOUT_MS })
+  if (response?.statusCode !== 200) {
+    response?.destroy()
     return null
   }
-  const total = Number(response.headers.get('content-length')) || 0
+  const total = Number(response.headers['content-length']) || 0
   return readBody(response, REMOTE_IMAGE_MAX_BYTES, (loaded) => onProgress?.(loaded, total))
 }
 

@@ -3,6 +3,7 @@ import { extname } from 'node:path'
 import type { CapturedClip, ClipboardItem, FileInfo, ItemMetadata } from '../../../packages/shared/clip.ts'
 import { isVideoFileExtension } from '../../../packages/shared/clip-media.ts'
 import { systemTools, type Tools } from '../../core/processes.ts'
+import { ifQuick } from '../../core/time-limit.ts'
 import { documentPreview, mediaMetadata, videoPoster } from './media-previews.ts'
 import { makeImageThumbnail } from './thumbnails.ts'
 
@@ -37,7 +38,7 @@ export async function buildFileClipFromPaths(
 ): Promise<CapturedClip> {
   const names = paths.map(fileNameOf)
   const images = paths.filter(isImageFilePath)
-  const thumbnail = images[0] && !extra.thumbnail ? await makeImageThumbnail(images[0]) : null
+  const thumbnail = images[0] && !extra.thumbnail ? await ifQuick(makeImageThumbnail(images[0])) : null
   const kind = images.length === paths.length ? 'photos' : 'files'
   return {
     type: 'file',
@@ -113,6 +114,7 @@ export async function enrichFileClip(
   if (!hasThumbnail) {
     const small = (fileInfos[0]?.size ?? 0) <= LARGE_FILE_ENRICH_BYTES
     if (isVideoFileExtension(extension)) thumbnail = await videoPoster(previewPath, tools).catch(() => null)
+    else if (isImageFilePath(path)) thumbnail = await makeImageThumbnail(previewPath)
     else if (small && DOCUMENT_EXTENSIONS.has(extension))
       thumbnail = await documentPreview(previewPath, tools).catch(() => null)
   }

@@ -7,6 +7,8 @@ import { isPrivateAddress } from './public-addresses.ts'
 
 const REQUEST_TIMEOUT_MS = 4000
 const FAVICON_MAX_REDIRECTS = 3
+/** Pictures are often served by way of several hosts. */
+const MAX_REDIRECTS = 8
 const USER_AGENT = 'Mozilla/5.0 (Macintosh) Vellumate/favicon'
 
 interface GuardedAnswer {
@@ -104,6 +106,32 @@ export function redirectTarget(current: string, location: string | undefined): s
   const { href, protocol } = new URL(location, current)
   const isDowngrade = current.startsWith('https:') && protocol === 'http:'
   return !isDowngrade && isFetchableUrl(href) ? href : null
+}
+
+/** A web request whose every step leads to a public host: pages must not make the program call devices around the user. */
+export async function fetchPublic(url: string, init: { headers: Record<string, string>; timeoutMs: number }) {
+  const deadline = Date.now() + init.timeoutMs
+  let current: string | null = url
+  for (let redirects = 0; current && redirects <= MAX_REDIRECTS; redirects++) {
+    if (!isFetchableUrl(current)) return null
+    const response = await openPublic(current, init.headers, deadline - Date.now())
+    const { statusCode = 0, headers } = response
+    if (statusCode < 300 || statusCode >= 400) return response
+    response.destroy()
+    current = redirectTarget(current, headers.location)
+  }
+  return null
+}
+
+function openPublic(url: string, headers: Record<string, string>, timeoutMs: number): Promise<IncomingMessage> {
+  return new Promise((resolve, reject) => {
+    const get = url.startsWith('https:') ? httpsGet : httpGet
+    const options = { agent: false, lookup: guardedLookup, headers: { ...headers, 'accept-encoding': 'identity' } }
+    const request = get(url, options, resolve)
+    const timer = setTimeout(() => request.destroy(new Error('It took too long')), Math.max(0, timeoutMs))
+    request.on('close', () => clearTimeout(timer))
+    request.on('error', reject)
+  })
 }
 
 /** A GET that follows a few redirects and checks the address of each. Never rejects. */

@@ -2,6 +2,7 @@ import type { ClipType, ItemMetadata } from '../../../packages/shared/clip.ts'
 import { isVectorPicture } from '../../../packages/shared/clip-media.ts'
 import { addCrashBreadcrumb, isCrashSafeMode } from '../../core/crash-reporting.ts'
 import { dataUrlBytes, encodeJpeg, jpegDataUrl } from '../../core/pictures.ts'
+import { ifQuick } from '../../core/time-limit.ts'
 
 /** What a list draws in place of a picture. */
 const THUMBNAIL = { maxSide: 240, quality: 72 }
@@ -26,8 +27,9 @@ export async function normalizeImageMetadata(
   if (isCrashSafeMode()) return metadata
   addCrashBreadcrumb('capture', 'image_thumbnail_decode')
   const picture = dataUrlBytes(content)
-  const thumbnail = picture && (await makeCardThumbnail(picture))
+  const thumbnail = picture && (await ifQuick(makeCardThumbnail(picture)))
   if (thumbnail) return { ...metadata, thumbnail }
-  if (isVectorPicture(content)) return { ...metadata, thumbnailError: true }
+  // It is drawn when a list first shows it.
+  if (isVectorPicture(content)) return metadata
   return content.length < MAX_UNDECODED ? { ...metadata, thumbnail: content } : metadata
 }
