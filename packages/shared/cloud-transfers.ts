@@ -1,5 +1,6 @@
 import { byteCount, firstSize } from './byte-counts.ts'
 import type { ClipboardItem, ClipType, FileTransferState, ItemMetadata } from './clip.ts'
+import { cutText } from './cut-text.ts'
 import { formatFileBytes } from './file-display.ts'
 import type { CollectionMembership } from './search-filters.ts'
 
@@ -98,12 +99,9 @@ export function membershipDisplayFields(
 ): MembershipDisplayFields {
   const { deviceName, syncedFrom } = item.metadata
   const names = [item.deviceName, fallbackDeviceName, deviceName, syncedFrom]
-  const title = item.title.trim().slice(0, TITLE_MAX)
-  const preview = item.preview.trim().slice(0, PREVIEW_MAX)
-  const device = names
-    .find((name) => typeof name === 'string' && name.trim())
-    ?.trim()
-    .slice(0, DEVICE_NAME_MAX)
+  const title = cutText(item.title.trim(), TITLE_MAX)
+  const preview = cutText(item.preview.trim(), PREVIEW_MAX)
+  const device = cutText(names.find((name) => typeof name === 'string' && name.trim())?.trim() ?? '', DEVICE_NAME_MAX)
   const sizeBytes = sizeFromMetadata(item.metadata)
   return {
     ...(title && { title }),

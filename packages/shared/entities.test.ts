@@ -6,7 +6,9 @@ describe('people and places in a text', () => {
   test.each<[text: string, found: Entities | null]>([
     ['Ada <ada.l+x@mail.example.co.uk>, ada.l+x@mail.example.co.uk.', { emails: ['ada.l+x@mail.example.co.uk'] }],
     ["jürgen@post.example, 'o'brien@post.example'", { emails: ['jürgen@post.example', "o'brien@post.example"] }],
-    ['メールはann@post.example', { emails: ['ann@post.example'] }],
+    ['メールはann@post.exampleです', { emails: ['ann@post.example'] }],
+    ['post@mein.schöner-garten.de', { emails: ['post@mein.schöner-garten.de'] }],
+    ['post@mail.de.пример.рф', null],
     ['..a@b.com.c@d.com e@f g@h.c', { emails: ['a@b.com', 'c@d.com'] }],
     ['@example.com %@example.com', null],
     ['555-1234', { phones: ['555-1234'] }],

@@ -37,7 +37,9 @@ function* findEmails(text: string): Generator<string> {
   if (!text.includes('@')) return
   // Letters of other scripts stand beside an address without a blank between them.
   const localPart = /[\p{Script=Latin}\p{M}\d_.%+'’-]+@?/gu
-  const domain = /[a-z0-9.-]+\.[a-z]{2,24}\b/iy
+  const domain = /[\p{Script=Latin}\p{M}\d.-]+\.[\p{Script=Latin}\p{M}]{2,24}(?![\p{Script=Latin}\p{M}\d_])/uy
+  // The first half of a domain is somebody else's.
+  const goesOn = /[.-](?!\p{Script=Latin})\p{L}/uy
   for (let local = localPart.exec(text); local; local = localPart.exec(text)) {
     if (!local[0].endsWith('@')) continue
     const name = local[0].replace(/^[.%+'’-]+/, '')
@@ -45,6 +47,8 @@ function* findEmails(text: string): Generator<string> {
     const host = domain.exec(text)
     if (!host || name === '@') continue
     localPart.lastIndex = domain.lastIndex
+    goesOn.lastIndex = domain.lastIndex
+    if (goesOn.test(text)) continue
     yield name + host[0]
   }
 }

@@ -11,7 +11,7 @@ import * as sourceIdentity from './source-identity.ts'
 const { hslToRgb: _hsl, ...colorRules } = colors
 const { entityKindList: _list, entityKindsColumn: _column, ...entityRules } = entities
 const { resolveUrlCardTitle: _card, ...titleRules } = pageTitles
-const { clipboardFormatsLookConcealed: _formats, ...secretRules } = sensitiveContent
+const { clipboardFormatsLookConcealed: _formats, isMarkedByPasswordManager: _marks, ...secretRules } = sensitiveContent
 
 /** Every rule that reads text from outside; new exports of these files join by themselves. */
 const rules = Object.entries({

@@ -1,4 +1,5 @@
 import type { ItemMetadata } from './clip.ts'
+import { cutText } from './cut-text.ts'
 import { normalizeHost, parseUrl, type ParsedUrl } from './web-address.ts'
 import { youtubeVideoId } from './youtube-links.ts'
 
@@ -68,7 +69,7 @@ export function titleFromWindowTitle(windowTitle: string): string | null {
     title = shorter
   }
   // More words than characters cannot fit.
-  title = title.split(/\s+/, MAX_TITLE_LENGTH).join(' ').slice(0, MAX_TITLE_LENGTH)
+  title = cutText(title.split(/\s+/, MAX_TITLE_LENGTH).join(' '), MAX_TITLE_LENGTH)
   return title.length < 2 || namesOnlyTheWindow(title) ? null : title
 }
 

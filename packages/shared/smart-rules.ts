@@ -9,6 +9,6 @@ export function isSmartRule(value: unknown): value is SmartCollectionRule | null
   return (
     typeof value === 'object' &&
     !Array.isArray(value) &&
-    [types, sourceApps, entityKinds].every((list) => list === undefined || isTexts(list))
+    [types, sourceApps, entityKinds].every((list) => list === undefined || list === null || isTexts(list))
   )
 }

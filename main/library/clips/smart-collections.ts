@@ -1,6 +1,7 @@
 import type { ClipboardItem } from '../../../packages/shared/clip.ts'
 import { clipMatchesVideoCollection } from '../../../packages/shared/clip-media.ts'
 import type { SmartCollectionRule } from '../../../packages/shared/search-filters.ts'
+import { isSmartRule } from '../../../packages/shared/smart-rules.ts'
 import type { SqlValue, Store } from '../store/store.ts'
 
 const filled = <Entry>(list: Entry[] | undefined | null): list is Entry[] => !!list && list.length > 0
@@ -35,7 +36,8 @@ export function smartConditions(rules: SmartCollectionRule): { conditions: strin
 /** Rules that cannot be read leave a collection without any: one damaged row must not hide all the others. */
 export function parseRules(stored: string | null): SmartCollectionRule | null {
   try {
-    return stored ? (JSON.parse(stored) as SmartCollectionRule) : null
+    const rules: unknown = stored ? JSON.parse(stored) : null
+    return isSmartRule(rules) ? (rules ?? null) : null
   } catch {
     return null
   }

@@ -30,6 +30,12 @@ test('built-in collections hold their clips and get their rules back at every st
   expect(library.getCollections().find(({ id }) => id === 'photos')!.name).toBe('Pictures')
 })
 
+test('a collection whose rules are malformed hides no other', () => {
+  const { id } = library.createSmartCollection('Colours', {})
+  library['store'].run(`UPDATE collections SET rules = '{"entityKinds":"color"}' WHERE id = ?`, id)
+  expect(library.getCollections().find((one) => one.id === id)).toMatchObject({ name: 'Colours', rules: null })
+})
+
 test('videos take the place after photos where theirs was taken', () => {
   library['store'].run("UPDATE collections SET sort_order = 7 WHERE id = 'videos'")
   library.close()

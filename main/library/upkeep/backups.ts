@@ -9,7 +9,10 @@ const KEEP_BACKUPS = 7
 const HOUR_MS = 3_600_000
 const BACKUP_INTERVAL_MS = 24 * HOUR_MS
 const FIRST_RUN_AFTER_MS = 90_000
-const RUN_EVERY_MS = 6 * HOUR_MS
+/** Timers stand still while the computer sleeps: looking often finds the right hour also where it is used briefly. */
+const LOOK_EVERY_MS = HOUR_MS / 6
+/** After a copy that failed; each costs as much as one that succeeds. */
+const RETRY_AFTER_MS = 6 * HOUR_MS
 
 const backupFolder = () => join(appFolders().data, BACKUP_DIR)
 
@@ -29,7 +32,7 @@ export function listBackups(): string[] {
 
 const isDue = (now: number) => {
   const [newest] = listBackups()
-  return !newest || now - statSync(newest).mtimeMs >= BACKUP_INTERVAL_MS
+  return !newest || now - (statSync(newest, { throwIfNoEntry: false })?.mtimeMs ?? 0) >= BACKUP_INTERVAL_MS
 }
 
 /** Copies the library when the last copy is a day old, checks the copy, and lets go of the oldest ones. */
@@ -63,9 +66,15 @@ export async function runRotatingBackup(library: ClipboardDatabase, now = Date.n
 
 /** Sees to the daily copies from now on; returns how to stop. */
 export function startBackupSchedule(library: ClipboardDatabase): () => void {
-  const run = () => void runRotatingBackup(library)
+  let triedAt = -Infinity
+  const run = () => {
+    const now = Date.now()
+    if (Math.abs(now - triedAt) < RETRY_AFTER_MS || !isDue(now)) return
+    triedAt = now
+    void runRotatingBackup(library, now)
+  }
   const first = setTimeout(run, FIRST_RUN_AFTER_MS).unref()
-  const next = setInterval(run, RUN_EVERY_MS).unref()
+  const next = setInterval(run, LOOK_EVERY_MS).unref()
   return () => {
     clearTimeout(first)
     clearInterval(next)

@@ -220,6 +220,9 @@ describe('daily backups', () => {
     expect(library.backup).not.toHaveBeenCalled()
     await vi.advanceTimersByTimeAsync(2000)
     expect(library.backup).toHaveBeenCalledOnce()
+    // This one left no file: the next attempt waits.
+    await vi.advanceTimersByTimeAsync(5 * 3_600_000)
+    expect(library.backup).toHaveBeenCalledOnce()
     stop()
     expect(vi.getTimerCount()).toBe(0)
     vi.useRealTimers()

@@ -13,7 +13,6 @@ import { sealTexts } from '../store/sensitive-texts.ts'
 import type { Store } from '../store/store.ts'
 
 const VERSION = 1
-const MOST_ITEMS = 100_000
 
 /** The user's history as one file, readable without the library's key. */
 export interface ExportData {
@@ -44,7 +43,7 @@ export function exportData(store: Store, now = Date.now()): ExportData {
 function* exportedClips(store: Store): Generator<ClipboardItem> {
   const { ids } = store.get<{ ids: string }>(`
     SELECT json_group_array(id) AS ids FROM (
-      SELECT id FROM clipboard_items WHERE deleted_at IS NULL ORDER BY updated_at DESC LIMIT ${MOST_ITEMS})`)!
+      SELECT id FROM clipboard_items WHERE deleted_at IS NULL ORDER BY updated_at DESC)`)!
   for (const id of JSON.parse(ids) as string[]) {
     const clip = isLive(store, id) ? getItem(store, id) : null
     if (clip && !isRecoveryCodeClip(clip.metadata)) yield clip
