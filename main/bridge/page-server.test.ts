@@ -1,9 +1,10 @@
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
+import { type AddressInfo, connect } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, expect, it, vi } from 'vitest'
+import { until } from '../../test/until.ts'
 import { freePort } from '../../test/free-port.ts'
 import { createMemoryDesktop } from '../../platform/memory/memory-desktop.ts'
 import { readRange, serveMediaOverHttp, mediaAddress } from './media-route.ts'
@@ -108,3 +109,16 @@ it.each([
   ['bytes=10-', null],
   ['pages=1', undefined],
 ])('reads the range %s of ten bytes', (header, range) => expect(readRange(header, 10)).toEqual(range))
+
+it('goes on serving pages while somebody fills it with idle connections', async () => {
+  vi.stubEnv('VELLUMATE_RENDERER_PORT', String(await freePort()))
+  await startRendererServer(pages)
+  let open = 0
+  const idle = Array.from({ length: 600 }, () => {
+    const socket = connect(rendererPort(), '127.0.0.1', () => void open++)
+    return socket.on('error', () => {}).on('close', () => void open--)
+  })
+  await until(() => expect(open).toBe(256))
+  expect(await (await fetch(serverUrl!)).text()).toBe('entry')
+  for (const socket of idle) socket.destroy()
+})

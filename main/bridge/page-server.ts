@@ -123,9 +123,29 @@ function answer(request: IncomingMessage, response: ServerResponse): void {
   response.end(body)
 }
 
+/** Our pages need a few dozen at once. Any account on this computer can open connections, and each takes a file handle. */
+const MOST_CONNECTIONS = 256
+
+/** Connections of our pages' bridges are not among them: those have proved who they are. */
+const strangers = new Set<Duplex>()
+
+/** The oldest give way: a page that loads asks at once, while connections that only fill the room lie idle. */
+function limitConnections(socket: Duplex): void {
+  strangers.add(socket)
+  socket.once('close', () => strangers.delete(socket))
+  if (strangers.size <= MOST_CONNECTIONS) return
+  const [oldest] = strangers
+  strangers.delete(oldest!)
+  oldest!.destroy()
+}
+
 function listen(port: number, host: string): Promise<Server> {
   const server = createServer(answer)
-  server.on('upgrade', (request, socket, head) => acceptSocket(request, socket, head))
+  server.on('connection', limitConnections)
+  server.on('upgrade', (request, socket, head) => {
+    acceptSocket(request, socket, head)
+    if (!socket.writableEnded) strangers.delete(socket)
+  })
   return new Promise((done, failed) => {
     server.once('error', failed)
     server.listen(port, host, () => done(server))
