@@ -21,6 +21,6 @@ export interface Updater extends EventSource<UpdaterEvents> {
   check(): Promise<void>
   download(): Promise<void>
   quitAndInstall(): Promise<void>
-  /** Whether a downloaded installer is signed by us. Nothing is opened before this returned true. */
-  verifyInstaller(path: string): Promise<boolean>
+  /** Whether we signed a downloaded installer as a version after this one. Nothing is opened before this returned true. */
+  verifyInstaller(path: string, currentVersion: string): Promise<boolean>
 }

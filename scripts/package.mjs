@@ -155,10 +155,20 @@ function putControl(folder) {
   )
 }
 
+/** Even versions up to 26 are cared for until an April, one a year; the odd ones between them for some months only. */
+function getsSecurityFixes(now = new Date()) {
+  const major = Number.parseInt(process.versions.node, 10)
+  return major > 26 || (major % 2 === 0 && now < new Date(Date.UTC(2016 + major / 2, 4, 1)))
+}
+
 const signingKey =
   process.env.VELLUMATE_SIGNING_KEY && createPrivateKey(readFileSync(process.env.VELLUMATE_SIGNING_KEY))
 if (process.platform !== 'linux' || !ARCHITECTURES[process.arch] || spawnSync('dpkg-deb', ['--version']).error)
   fail('The Debian package is made on Debian or Ubuntu, on a 64-bit PC or ARM machine.')
+if (!getsSecurityFixes() && !process.env.VELLUMATE_ANY_NODE)
+  fail(
+    `The package would carry Node.js ${process.versions.node}, which gets no security fixes any more: pack with a newer one. Only to try a package out, set VELLUMATE_ANY_NODE=1.`,
+  )
 if (statSync(process.execPath).size < 50e6)
   fail('This Node.js is spread over several libraries: run it with one from nodejs.org, which is a single file.')
 setUp()
@@ -183,5 +193,9 @@ try {
 } finally {
   rmSync(folder, { recursive: true, force: true })
 }
-if (signingKey) writeFileSync(`${file}.sig`, sign(null, readFileSync(file), signingKey))
+if (signingKey) {
+  // The program takes only what was signed together with a version after its own.
+  const signature = sign(null, Buffer.concat([Buffer.from(`${version}\n`), readFileSync(file)]), signingKey)
+  writeFileSync(`${file}.sig`, `${version}\n${signature.toString('base64')}\n`)
+}
 console.log(`${file} (${Math.round(statSync(file).size / 1e6)} MB)\nInstall it with: sudo apt install ${file}`)

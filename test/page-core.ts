@@ -29,6 +29,7 @@ const UP_TO_DATE: UpdateState = {
   checkedAt: null,
   downloaded: false,
   downloading: false,
+  downloadFailed: false,
   downloadProgress: null,
   canBackgroundUpdate: false,
   platformLabel: 'Linux PC',

@@ -1,8 +1,6 @@
-import { lchownSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync } from 'node:fs'
+import { readFileSync } from 'node:fs'
 import { createServer, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { until } from '../../test/until.ts'
 import { createMemoryDesktop } from '../../platform/memory/memory-desktop.ts'
@@ -25,7 +23,11 @@ beforeEach(async () => {
     requests.push(request.url!)
     if (request.url === '/installer') {
       const installer = `installer of ${version}`
-      await onDownload()
+      try {
+        await onDownload()
+      } catch {
+        return void response.destroy()
+      }
       return void response.end(installer)
     }
     if (request.url === '/installer.sig') return void response.end(`signature of ${version}`)
@@ -60,7 +62,7 @@ it('downloads a newer version, and the next one afresh, and opens only a verifie
   verify.mockResolvedValue(true)
   await updates.applyUpdate()
   const [path] = opened.mock.calls[0]!
-  expect(path).toMatch(/vellumate-updates[\\/]Vellumate-99\.2\.AppImage$/)
+  expect(path).toMatch(/updates[\\/]Vellumate-99\.2\.AppImage$/)
   expect(readFileSync(path, 'utf8')).toBe('installer of 99.2')
   expect(readFileSync(`${path}.sig`, 'utf8')).toBe('signature of 99.2')
 
@@ -119,17 +121,17 @@ it('checks by itself at most once a minute, and says so when nothing is new', as
   expect(notices).toEqual([expect.objectContaining({ body: "You're up to date." })])
 })
 
-it.runIf(process.getuid?.() === 0)('downloads nothing to where another user could exchange it', async () => {
+it('says that a download failed, and tries again', async () => {
   version = '99.6'
-  const shared = mkdtempSync(join(tmpdir(), 'vellumate-shared-'))
-  const ours = mkdtempSync(join(shared, 'ours-'))
-  symlinkSync(ours, join(shared, 'vellumate-updates'))
-  lchownSync(join(shared, 'vellumate-updates'), 65_534, 65_534)
-  vi.stubEnv('TMPDIR', shared)
   const { updates } = checker()
+  onDownload = async () => {
+    throw new Error('the connection breaks')
+  }
+  vi.spyOn(console, 'error').mockImplementation(() => {})
   await updates.checkForUpdates(true)
-  await updates.applyUpdate()
-  expect(updates.getUpdateState()).toMatchObject({ updateAvailable: true, downloaded: false })
-  expect(readdirSync(ours)).toEqual([])
-  rmSync(shared, { recursive: true })
+  await until(() => expect(updates.getUpdateState().downloadFailed).toBe(true))
+  expect(updates.getUpdateState()).toMatchObject({ downloading: false, downloaded: false })
+  onDownload = async () => {}
+  await updates.checkForUpdates(true)
+  await until(() => expect(updates.getUpdateState()).toMatchObject({ downloaded: true, downloadFailed: false }))
 })

@@ -39,6 +39,7 @@ export function createUpdateChecker({
     checkedAt: null,
     downloaded: false,
     downloading: false,
+    downloadFailed: false,
     downloadProgress: null,
     canBackgroundUpdate: false,
     platformLabel: platformDisplayName(platform),
@@ -193,9 +194,10 @@ export function createUpdateChecker({
     if (download) return download
     const { downloaded, updateAvailable, downloadUrl } = state
     if (downloaded || !updateAvailable || !(isSystemActive || downloadUrl)) return Promise.resolve()
+    change({ downloadFailed: false })
     download = (isSystemActive ? bySystem() : byManifest())
       .catch((error: Error) => {
-        change({ downloading: false, downloadProgress: null })
+        change({ downloading: false, downloadFailed: true, downloadProgress: null })
         console.error('[updates] download failed:', error.message)
       })
       .finally(() => {
@@ -231,8 +233,8 @@ export function createUpdateChecker({
   }
 
   async function openInstaller({ path }: { path: string }): Promise<void> {
-    if (!(await updater.verifyInstaller(path))) {
-      console.error('[updates] the installer is not signed by us and stays closed')
+    if (!(await updater.verifyInstaller(path, APP_VERSION))) {
+      console.error('[updates] the installer is not signed by us as a newer version and stays closed')
       notify('Vellumate', 'The downloaded update could not be verified and was not opened.')
       return
     }

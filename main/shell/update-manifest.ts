@@ -1,10 +1,10 @@
 /** Updates without the system's own updater: a small file tells the newest version and where its installer is. */
 import { createWriteStream } from 'node:fs'
-import { chmod, lstat, mkdir, rm, stat, writeFile } from 'node:fs/promises'
+import { rm, stat, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { Readable, Transform } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
-import { appFolders } from '../../platform/folders.ts'
+import { appFolders, privateFolder } from '../../platform/folders.ts'
 import { makeWhole } from '../core/whole-files.ts'
 
 export interface UpdateManifest {
@@ -68,17 +68,13 @@ export async function downloadInstaller(
     },
   })
 
-  const folder = join(appFolders().temp, 'vellumate-updates')
+  // Among the temporary files another account could have the folder first.
+  const folder = privateFolder(join(appFolders().data, 'updates'))
   const linuxExtension = new URL(address).pathname.endsWith('.deb') ? '.deb' : '.AppImage'
   const installer = join(
     folder,
     `Vellumate-${cleanVersion(version) || 'update'}${EXTENSIONS[platform] ?? linuxExtension}`,
   )
-  await mkdir(folder, { recursive: true })
-  // The owner of the folder, or of a link in its place, could exchange the installer once it is verified.
-  if (process.getuid && (await lstat(folder)).uid !== process.getuid())
-    throw new Error(`${folder} belongs to another user`)
-  await chmod(folder, 0o700)
   const { body } = response
   await makeWhole(installer, async (partial) => {
     await pipeline(Readable.fromWeb(body), count, createWriteStream(partial))

@@ -79,6 +79,8 @@ export interface UpdateState {
   checkedAt: number | null
   downloaded: boolean
   downloading: boolean
+  /** The last attempt failed; the next check tries again. */
+  downloadFailed: boolean
   /** Whole percent; null when the size is not known. */
   downloadProgress: number | null
   canBackgroundUpdate: boolean

@@ -40,7 +40,8 @@ export const shouldOpenAutoUpdatePopup = (
   latestVersion: string | null | undefined,
 ) => auto && !!latestVersion && latestVersion !== lastAutoShownVersion
 
-export const shouldShowDownloadingBanner = (state: MaybeState) => isPendingUpdate(state) && !state?.downloaded
+export const shouldShowDownloadingBanner = (state: MaybeState) =>
+  isPendingUpdate(state) && !state?.downloaded && !state?.downloadFailed
 
 export const formatDownloadProgress = (state: MaybeState) =>
   typeof state?.downloadProgress === 'number' ? `${state.downloadProgress}%` : null
@@ -49,9 +50,12 @@ const withProgress = (text: string, state: MaybeState) =>
   [text, formatDownloadProgress(state)].filter((part) => part !== null).join(' ')
 
 export const formatDownloadingLabel = (state: MaybeState) =>
-  withProgress(`Downloading Vellumate ${state?.latestVersion || 'update'}…`, state)
+  state?.downloadFailed
+    ? `Vellumate ${state.latestVersion || 'update'} could not be downloaded`
+    : withProgress(`Downloading Vellumate ${state?.latestVersion || 'update'}…`, state)
 
-export const getUpdatePendingActionLabel = (state: MaybeState) => withProgress('Downloading…', state)
+export const getUpdatePendingActionLabel = (state: MaybeState) =>
+  state?.downloadFailed ? 'Try again' : withProgress('Downloading…', state)
 
 export const getUpdateApplyLabel = (state: MaybeState) =>
   state?.canBackgroundUpdate ? 'Restart & update' : 'Open installer'
@@ -69,6 +73,7 @@ export function formatUpdateStatusDetail(state: MaybeState, currentVersion: stri
       : `Version ${latest} is downloaded — open the installer to finish updating.`
   }
   if (state.downloading) return withProgress(`Downloading version ${latest} for your ${device}…`, state)
+  if (state.downloadFailed) return `Version ${latest} could not be downloaded. Vellumate will try again.`
   return `Version ${latest} is available for your ${device} — you're on ${currentVersion}.`
 }
 

@@ -27,6 +27,7 @@ export function buildPreviewUpdateState(
     checkedAt: Date.now(),
     downloaded: !downloading,
     downloading,
+    downloadFailed: false,
     downloadProgress: downloading ? 42 : null,
     canBackgroundUpdate: true,
     platformLabel,

@@ -1,5 +1,6 @@
 import { createPublicKey, verify } from 'node:crypto'
 import { chmod, readFile } from 'node:fs/promises'
+import { compareVersions } from '../../packages/shared/compare-versions.ts'
 import { Emitter } from '../events.ts'
 import type { Updater, UpdaterEvents } from '../updater.ts'
 
@@ -17,12 +18,18 @@ export class LinuxUpdater extends Emitter<UpdaterEvents> implements Updater {
   async download(): Promise<void> {}
   async quitAndInstall(): Promise<void> {}
 
-  /** The signature stands beside the installer, as `<name>.sig`. */
-  async verifyInstaller(path: string): Promise<boolean> {
+  /**
+   * `<name>.sig` stands beside the installer: its version, and a signature of version and installer together. An old
+   * installer, whose faults are known, cannot pass for a new one.
+   */
+  async verifyInstaller(path: string, currentVersion: string): Promise<boolean> {
     if (!this.publicKey) return false
     try {
-      const [installer, signature] = await Promise.all([readFile(path), readFile(`${path}.sig`)])
-      if (!verify(null, installer, createPublicKey(this.publicKey), signature)) return false
+      const [installer, release] = await Promise.all([readFile(path), readFile(`${path}.sig`, 'utf8')])
+      const [version = '', signature = ''] = release.split('\n')
+      const signed = Buffer.concat([Buffer.from(`${version}\n`), installer])
+      if (!verify(null, signed, createPublicKey(this.publicKey), Buffer.from(signature, 'base64'))) return false
+      if (compareVersions(version, currentVersion) <= 0) return false
       await chmod(path, 0o700)
       return true
     } catch {

@@ -56,7 +56,11 @@ export function UpdateReadyBadge({ compact = false }: { compact?: boolean }) {
       onClick={openPrompt}
     >
       <RefreshIcon size={compact ? 11 : 12} strokeWidth={2.2} />
-      {isReady ? 'Update' : (formatDownloadProgress(updateState) ?? 'Updating')}
+      {isReady
+        ? 'Update'
+        : updateState?.downloadFailed
+          ? 'Update failed'
+          : (formatDownloadProgress(updateState) ?? 'Updating')}
     </button>
   )
 }

@@ -12,6 +12,7 @@ const UPDATE: UpdateState = {
   checkedAt: 1,
   downloaded: false,
   downloading: true,
+  downloadFailed: false,
   downloadProgress: 42,
   canBackgroundUpdate: false,
   platformLabel: 'Windows PC',
@@ -69,6 +70,7 @@ test.each<[Partial<UpdateState> | null, string]>([
   [{ updateAvailable: false }, "You're on v3.2.22 — up to date."],
   [{}, 'Downloading version 3.3.0 for your Windows PC… 42%'],
   [{ downloading: false }, "Version 3.3.0 is available for your Windows PC — you're on 3.2.22."],
+  [{ downloading: false, downloadFailed: true }, 'Version 3.3.0 could not be downloaded. Vellumate will try again.'],
   [{ downloaded: true }, 'Version 3.3.0 is downloaded — open the installer to finish updating.'],
   [{ downloaded: true, canBackgroundUpdate: true }, 'Version 3.3.0 is downloaded — restart to install in Vellumate.'],
 ])('%o reads %s', (state, text) => {

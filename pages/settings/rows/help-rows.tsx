@@ -52,12 +52,12 @@ function UpdatesAction({ row, disabled }: RowControlProps) {
       </RowButton>
     )
   }
-  const { downloaded } = updateState
+  const { downloaded, downloadFailed } = updateState
   return (
     <RowButton
       itemId={id}
       variant="default"
-      disabled={disabled || !downloaded}
+      disabled={disabled || !(downloaded || downloadFailed)}
       onClick={() => void follow(() => core().updates.download())}
     >
       <DownloadIcon size={14} />
@@ -69,7 +69,7 @@ function UpdatesAction({ row, disabled }: RowControlProps) {
 function UpdatesDetail() {
   const { updateState } = useModel()
   const progress = updateState?.downloadProgress
-  const isOnItsWay = updateState?.updateAvailable && !updateState.downloaded
+  const isOnItsWay = updateState?.updateAvailable && !updateState.downloaded && !updateState.downloadFailed
   return (
     <>
       <p>{formatUpdateStatusDetail(updateState, APP_VERSION)}</p>
