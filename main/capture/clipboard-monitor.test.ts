@@ -1,3 +1,4 @@
+import { Readable } from 'node:stream'
 import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -13,6 +14,9 @@ import type { ForegroundSource } from './sources/foreground-source.ts'
 import { SharedClipboard } from './clipboard/shared-clipboard.ts'
 import { markSyncedDupKey } from './synced-pictures.ts'
 import { writeToClipboard } from './clipboard/write-clipboard.ts'
+
+const { fetchPublic } = vi.hoisted(() => ({ fetchPublic: vi.fn() }))
+vi.mock('./sources/guarded-fetch.ts', async (original) => ({ ...(await original<object>()), fetchPublic }))
 
 const EDITOR: ForegroundSource = {
   appName: 'Editor',
@@ -229,11 +233,29 @@ describe('what is a new copy', () => {
     expect(stored()).toEqual([['old', 2], 'last'])
   })
 
+  it('is the same file after it was edited', async () => {
+    const path = join(folder, 'notes.txt')
+    writeFileSync(path, 'first')
+    const copyFile = async () => {
+      vi.setSystemTime(Date.now() + 5000)
+      desktop.clipboard.copy({ raw: { 'text/uri-list': Buffer.from(`file://${path}`) } })
+      await monitor.captureNow()
+    }
+    await copyFile()
+    await copyFile()
+    expect(database.getAllItems()).toMatchObject([{ type: 'file', copyCount: 1 }])
+    writeFileSync(path, 'edited')
+    await copyFile()
+    expect(database.getAllItems()).toMatchObject([{ type: 'file', copyCount: 2 }])
+  })
+
   it('is no second clip, and no second download, for the same picture of a page', async () => {
     const image = await sharp({ create: { width: 200, height: 200, channels: 3, background: 'teal' } })
       .png()
       .toBuffer()
-    const fetched = vi.spyOn(globalThis, 'fetch').mockImplementation(async () => new Response(new Uint8Array(image)))
+    const fetched = fetchPublic.mockImplementation(async () =>
+      Object.assign(Readable.from([image]), { statusCode: 200, headers: {} }),
+    )
     const html = '<img src="https://a.example/photo.png" alt="A photo">'
     for (const between of ['x', 'y', 'z']) {
       desktop.clipboard.copy({ html })

@@ -8,6 +8,7 @@ import type { IpcResult } from '../../packages/shared/vellumate-api.ts'
 import type { ClipboardSnapshot } from '../../platform/clipboard.ts'
 import { appFolders } from '../../platform/folders.ts'
 import { contentHash, withHash } from '../core/content-hash.ts'
+import { ifQuick } from '../core/time-limit.ts'
 import { isDiskFull } from '../core/whole-files.ts'
 import { getDeviceId } from '../core/device-identity.ts'
 import type { ClipboardDatabase } from '../library/clipboard-database.ts'
@@ -98,6 +99,7 @@ export class ClipboardMonitor {
   #withdrawn = ''
   /** Clips whose pictures are on their way. */
   readonly #hydrating = new Set<string>()
+  #wereFilesEdited = false
   #needsPrimeOnResume = false
   #guardTrashedOnFirstRead = false
   #attempts = { state: '', count: 0 }
@@ -310,6 +312,8 @@ export class ClipboardMonitor {
     if (life !== this.#life) return 'failed'
     const signature = computePollSignature(snapshot, tools.platform, seen.imageFingerprintCache, now)
     const isSame = signature?.sig === seen.lastPollSig
+    // A drive that does not answer must hold up nothing.
+    this.#wereFilesEdited = (await ifQuick(seen.wereFilesEdited())) === true
     const isUnchanged = isSame && !this.#isCopiedAnew(snapshot, () => seen.lastContentHash, now)
     if (!signature || !isUnchanged) return this.#handleChange(snapshot, signature, isKeep, now)
     seen.lastSerial = snapshot.serial
@@ -317,8 +321,8 @@ export class ClipboardMonitor {
   }
 
   /**
-   * Whether the last clip was copied once more after it had lost its place in front: it was deleted meanwhile, or had
-   * only been pasted.
+   * Whether the last clip was copied once more after it had lost its place in front, being deleted meanwhile or only
+   * pasted, or after its files were edited.
    */
   #isCopiedAnew({ serial, formats }: ClipboardSnapshot, hash: () => string, now: number): boolean {
     const { seen, port } = this.#clipboard
@@ -328,7 +332,8 @@ export class ClipboardMonitor {
     // When a program ends, its desktop goes on offering what it had copied, mostly in fewer formats. That must not bring
     // back what the user has deleted.
     if (!seen.lastHashFromOwnWrite && formats.join() !== last.formats.join()) return false
-    return now - seen.lastHashSeenAt >= TAKE_OVER_MS && this.#context.database.newestHash() !== hash()
+    if (now - seen.lastHashSeenAt < TAKE_OVER_MS) return false
+    return this.#context.database.newestHash() !== hash() || this.#wereFilesEdited
   }
 
   /** Reads a state of the clipboard that was not seen before. When that fails, the next polls try it again. */

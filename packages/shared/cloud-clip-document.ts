@@ -109,7 +109,13 @@ export const isWholeClip = ({ hash, createdAt }: Pick<CloudClipboardDocument, 'h
  * Metadata that means something on the device that wrote it, and nowhere else: its paths and its kept copies. Nor may the
  * cloud say which clip is the recovery code, since that keeps it from being sent there.
  */
-const LOCAL_METADATA: ReadonlySet<string> = new Set(['paths', 'localAssets', 'imagePath', 'vellumateRecoveryCode'])
+const LOCAL_METADATA: ReadonlySet<string> = new Set([
+  'paths',
+  'localAssets',
+  'fetchedFiles',
+  'imagePath',
+  'vellumateRecoveryCode',
+])
 
 /** What of a clip's metadata leaves the device. */
 export const withoutLocalMetadata = (metadata: ItemMetadata): ItemMetadata =>

@@ -1,8 +1,10 @@
+import { stat } from 'node:fs/promises'
 import type { CapturedClip, ImageExif, ItemMetadata } from '../../../packages/shared/clip.ts'
 import { isNearDuplicateImageHash } from '../../../packages/shared/image-identity.ts'
 import { parseImageExif } from '../../../packages/shared/image-exif.ts'
 import type { ClipboardSnapshot } from '../../../platform/clipboard.ts'
 import { contentHash } from '../../core/content-hash.ts'
+import { storedPaths } from '../files/file-clips.ts'
 import { areSamePictures, dataUrlBytes } from '../../core/pictures.ts'
 import { stableImageHash } from '../../core/pictures.ts'
 
@@ -110,6 +112,19 @@ export class ImageFingerprintCache {
 /** Another program that takes the clipboard over, and re-encodes a picture, does so at once. */
 const PICTURE_KEPT_MS = 60_000
 
+/** Enough to tell an edited file; thousands copied at once would take too long to look at. */
+const MOST_FILES = 100
+
+const stateOfFiles = async (paths: readonly string[]): Promise<string> => {
+  const states = paths.slice(0, MOST_FILES).map((path) =>
+    stat(path).then(
+      ({ mtimeMs, size }) => `${mtimeMs} ${size}`,
+      () => '', // Gone, which is a state as well.
+    ),
+  )
+  return (await Promise.all(states)).join()
+}
+
 type IdentifiedClip = Pick<CapturedClip, 'type' | 'content' | 'rawHash'> & { metadata?: ItemMetadata; hash?: string }
 
 /** Names one state of the clipboard; `rest` is the part without the picture. */
@@ -134,6 +149,8 @@ export class SeenClipboard {
   lastContentHash = ''
   /** The state of the clipboard when that clip lay there; null when it is not known. */
   lastClipState: Pick<ClipboardSnapshot, 'serial' | 'formats'> | null = null
+  /** The last clip's files as they were when they were copied. */
+  #lastFiles: { paths: readonly string[]; state: Promise<string> } | null = null
   /** The last clip's bytes, as far as it was a picture. */
   #lastPicture: { hash: string; content: string; timer: NodeJS.Timeout } | null = null
   readonly imageFingerprintCache = new ImageFingerprintCache()
@@ -149,10 +166,18 @@ export class SeenClipboard {
     this.lastClipState = state && { serial: state.serial, formats: state.formats }
     this.lastHashSeenAt = Date.now()
     this.lastHashFromOwnWrite = ownWrite
+    const paths = clip.type === 'file' ? storedPaths(clip) : []
+    this.#lastFiles = paths.length > 0 ? { paths, state: stateOfFiles(paths) } : null
     clearTimeout(this.#lastPicture?.timer)
     if (clip.type !== 'image') return void (this.#lastPicture = null)
     const timer = setTimeout(() => this.#lastPicture && (this.#lastPicture.content = ''), PICTURE_KEPT_MS).unref()
     this.#lastPicture = { hash: this.lastContentHash, content: clip.content, timer }
+  }
+
+  /** Whether the files of the last clip were edited since: copied once more, they are another copy. */
+  async wereFilesEdited(): Promise<boolean> {
+    const last = this.#lastFiles
+    return last !== null && (await stateOfFiles(last.paths)) !== (await last.state)
   }
 
   /** Whether the last clip was this very picture, perhaps re-encoded: many others have the same look-alike key. */

@@ -11,7 +11,7 @@ import { CloudError, type Cloud } from '../../cloud/cloud.ts'
 import type { FileSync, SkippedFile, SyncContext } from '../sync-context.ts'
 import { isConnectionLoss, toStorageRetryableError } from '../../cloud/sync-errors.ts'
 import { mimeForFilename } from '../../core/file-types.ts'
-import { assetsIn, isUploaded, SEALED_IN_CHUNKS, type FileAsset } from './file-assets.ts'
+import { assetsIn, editedSince, isUploaded, SEALED_IN_CHUNKS, type FileAsset } from './file-assets.ts'
 import { keptAssets } from './local-files.ts'
 import { uploadFileToStorage } from './resumable-upload.ts'
 import { createRisingProgress, type Step } from './rising-progress.ts'
@@ -188,7 +188,8 @@ export function createAssetUpload(
       const upload: Upload = { cloud, userId: user.uid, clip, clipId, move: rising.move }
 
       const uploaded = assetsIn(user.uid, clip.metadata).filter(({ encrypted }) => encrypted || !isToBeSealed)
-      const there = new Map(uploaded.map((asset) => [asset.id, asset]))
+      const edited = editedSince(clip)
+      const there = new Map(uploaded.flatMap((asset) => (edited.has(asset.id) ? [] : [[asset.id, asset]])))
       const files: FileAsset[] = []
       const failures: ReturnType<typeof skipOf>[] = []
       for (const [index, path] of sources.entries()) {

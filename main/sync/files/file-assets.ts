@@ -65,11 +65,22 @@ export function readFileAssets({ files }: ItemMetadata): FileAsset[] {
 export const assetsIn = (userId: string, metadata: ItemMetadata): FileAsset[] =>
   readFileAssets(metadata).filter(({ storagePath }) => storagePath.startsWith(`users/${userId}/`))
 
+/**
+ * The files of a clip that have changed since they went up: the file of that path was edited and copied again, or this
+ * device has copied its own file of a path that another one has too. By their ids.
+ */
+export function editedSince({ metadata }: Pick<ClipboardItem, 'metadata'>): ReadonlySet<string> {
+  const kept = Array.isArray(metadata.localAssets) ? metadata.localAssets : []
+  const hashes = new Map(kept.map(({ id, sha256 }) => [id, sha256]))
+  const isEdited = ({ id, sha256 }: FileAsset) => sha256 && hashes.get(id) && hashes.get(id) !== sha256
+  return new Set(readFileAssets(metadata).flatMap((asset) => (isEdited(asset) ? asset.id : [])))
+}
+
 /** Whether each file of a clip is in the account's cloud already. Paths of other devices say nothing here. */
 export function isUploaded(userId: string, clip: Pick<ClipboardItem, 'id' | 'content' | 'metadata'>): boolean {
   const there = assetsIn(userId, clip.metadata)
   const sources = storedPaths(clip)
-  if (there.length === 0) return false
+  if (there.length === 0 || editedSince(clip).size > 0) return false
   const ids = new Set(there.map(({ id }) => id))
   return (
     there.length >= sources.length || sources.every((path, index) => ids.has(assetIdentity(clip.id, path, index).id))

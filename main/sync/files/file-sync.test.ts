@@ -70,6 +70,21 @@ async function device({ key = null as Buffer | null, wire = undefined as Wire | 
       await base.on(() => base.context.push.pushItem(clip))
       return clip.id
     },
+    /** As capture does it: the copy is noted, and its files are kept before it goes up. */
+    async copyFilesForReal(...paths: string[]) {
+      const { id, hash, metadata } = base.library.upsertItem({
+        ...(await buildFileClipFromPaths(paths)),
+        metadata: { paths },
+      })
+      base.library.setItemContent(id, JSON.stringify(paths))
+      await base.on(async () => {
+        base.context.push.noteCopy({ hash, metadata })
+        const localAssets = await Promise.all(paths.map((path, at) => base.context.assets.prepareOne(id, path, at)))
+        base.library.mergeItemMetadata(id, { localAssets, paths })
+        await base.context.push.pushItem(base.library.getItem(id)!, { handoff: true })
+      })
+      return id
+    },
     clip: (id: string) => base.library.getItem(id)!,
     async fetch(id: string) {
       await until(() => expect(base.library.getItem(id)?.metadata.transferPending).toBe(false))
@@ -297,4 +312,27 @@ it('brings the full size of a picture, or the small one', async () => {
   b.context.held.key = key
   expect(await resolve()).toBe(PIXEL)
   expect(b.clip(clip.id).metadata).not.toHaveProperty('storagePath')
+})
+
+it('pastes the version that was copied last, also where the other computer has a file of the same path', async () => {
+  const [a, b] = [await device(), await device()]
+  const notes = join(folder, 'notes.txt')
+  writeFileSync(notes, 'first')
+  const id = await a.copyFilesForReal(notes)
+  await until(() => expect(b.library.getItem(id)?.metadata.transferPending).toBe(false))
+  const read = async () => readFileSync((await b.fetch(id))[0]!, 'utf8')
+  writeFileSync(notes, 'the other computer has its own')
+  expect(await read()).toBe('first')
+
+  writeFileSync(notes, 'edited')
+  await a.copyFilesForReal(notes)
+  writeFileSync(notes, 'the other computer has its own')
+  await until(async () => expect(await read()).toBe('edited'))
+
+  await b.copyFilesForReal(notes)
+  expect(await read()).toBe('the other computer has its own')
+  writeFileSync(notes, 'edited once more')
+  await a.copyFilesForReal(notes)
+  writeFileSync(notes, 'the other computer has its own')
+  await until(async () => expect(await read()).toBe('edited once more'))
 })

@@ -194,6 +194,8 @@ export function createDownloads(context: SyncContext, transfers: TransferStore) 
         rising.finish(size)
       }
       storePaths(context, clip.id, paths)
+      // By these it is known later whether the account has another version.
+      context.library.mergeItemMetadata(clip.id, { fetchedFiles: remote.map(({ sha256 }) => ({ sha256 })) })
       tell({ loaded: 1, total: 1, done: true })
       return paths
     } catch (error) {

@@ -3,7 +3,8 @@ import { repairedClipUpdatedAt } from '../../../packages/shared/clip-timeline.ts
 import { type CloudClipboardDocument, withoutLocalMetadata } from '../../../packages/shared/cloud-clip-document.ts'
 import { isLookAlikeKey } from '../../../packages/shared/image-identity.ts'
 import { clipShelfRecency } from '../../../packages/shared/shelf-rules.ts'
-import { getPendingFlags } from '../../core/pending-operations.ts'
+import { getDeviceId } from '../../core/device-identity.ts'
+import { getPendingFlags, getUnsentCopy } from '../../core/pending-operations.ts'
 import { isBackfillDone } from '../../core/sync-progress.ts'
 import { isDiskFull } from '../../core/whole-files.ts'
 import { decryptCloudRow } from '../../crypto/cloud-documents.ts'
@@ -87,6 +88,42 @@ function asUnproven(document: CloudClipboardDocument, now = Date.now()): CloudCl
   return { ...document, hash: unprovenHash(id), createdAt: created!, updatedAt: updated!, contentEventAt: copied! }
 }
 
+/**
+ * Another device has copied a file of this path since, and it is another file: an edited one, or that computer's own. What
+ * lies here under the path is not what was copied.
+ */
+function hasOtherFiles(
+  { session }: Pick<SyncContext, 'session'>,
+  { type, hash, use, deviceId, contentEventAt }: CloudClipboardDocument,
+  { files, transferPending }: ItemMetadata,
+  known: Pick<ClipboardItem, 'createdAt' | 'metadata'>,
+): boolean {
+  const userId = session.user?.uid
+  const lastDevice = use ? use.slice(0, use.indexOf(' ')) : deviceId
+  if (type !== 'file' || lastDevice === getDeviceId()) return false
+  if (userId && getUnsentCopy(userId, hash) !== null) return false
+  // Its files are still on their way: only a new copy makes those here old.
+  if (transferPending === true) return contentEventAt > clipShelfRecency(known)
+  const there = hashesOf(files)
+  const { localAssets, fetchedFiles } = known.metadata
+  const here = new Set([...hashesOf(localAssets), ...hashesOf(fetchedFiles)])
+  return there.size > 0 && here.size > 0 && [...there].some((sha256) => !here.has(sha256))
+}
+
+const hashesOf = (files: unknown): ReadonlySet<string> =>
+  new Set(
+    (Array.isArray(files) ? files : []).flatMap((file: { sha256?: unknown } | null) =>
+      typeof file?.sha256 === 'string' ? file.sha256.toLowerCase() : [],
+    ),
+  )
+
+/** The next paste fetches them. */
+function forgetFiles(library: SyncContext['library'], { id }: ClipboardItem): ClipboardItem | null {
+  library.setItemContent(id, '')
+  library.mergeItemMetadata(id, { localAssets: undefined, fetchedFiles: undefined, paths: undefined })
+  return library.getItem(id)
+}
+
 /** Puts a clip of the cloud into the library, where it joins one of the same content. */
 export async function storeCloudClip(
   context: Pick<SyncContext, 'library' | 'held' | 'session'>,
@@ -103,9 +140,10 @@ export async function storeCloudClip(
   if (isUnproven(library.getHashForId(id))) library.deleteItem(id)
   const metadata = cloudRowToLocalMetadata(document, opened, extras)
   const known = library.getMetadataByHash(hash)
+  const isNewVersion = known !== null && hasOtherFiles(context, document, opened.metadata, known)
   const hashOfId = library.getHashForId(id)
   try {
-    return await library.receiveClip({
+    const stored = await library.receiveClip({
       // The id may belong to another content here: then the clip gets one of its own.
       ...((!hashOfId || hashOfId === hash) && { id }),
       type: document.type,
@@ -128,6 +166,7 @@ export async function storeCloudClip(
       // Nor does it take the place of a picture that it only looks like.
       ...(reach === 'listed' && { samePicture: null }),
     })
+    return isNewVersion ? forgetFiles(library, stored) : stored
   } catch (error) {
     if (isDiskFull(error)) throw error
     console.warn('[sync] skipping malformed cloud clip during pull:', { id, hash }, (error as Error).message)

@@ -152,10 +152,14 @@ export function createClipWrite(context: SyncContext, reservations: Reservations
    * A file clip of another device, with its files as the account has them now. Null when this device has to send them:
    * they are here, and the account lacks them or has them readable.
    */
-  function withKnownFiles(clip: ClipboardItem, known: CloudClipboardDocument | null): ClipboardItem | null {
+  function withKnownFiles(
+    clip: ClipboardItem,
+    known: CloudClipboardDocument | null,
+    isCopiedHere: boolean,
+  ): ClipboardItem | null {
     const isHere = storedPaths(clip).length > 0
     const { deviceId } = clip.metadata
-    if (isHere && (!deviceId || deviceId === getDeviceId())) return null
+    if (isHere && (isCopiedHere || !deviceId || deviceId === getDeviceId())) return null
     const { files, transferPending, fileTransfers } = (known ?? clip).metadata
     const same = { ...clip, metadata: { ...clip.metadata, files, transferPending, fileTransfers } }
     const isThere = readFileAssets(same.metadata).length > 0
@@ -236,7 +240,9 @@ export function createClipWrite(context: SyncContext, reservations: Reservations
     // Nothing that somebody without the key has written becomes a part of the clip.
     const known = found && (!key || isSealed(found.enc, 'metadata')) ? decryptCloudRow(found, key) : null
     const isFile = whole.type === 'file'
-    const clip = isFile ? (withKnownFiles(whole, known) ?? (await placeFiles(whole, clipId, contentEventAt))) : whole
+    const clip = isFile
+      ? (withKnownFiles(whole, known, news.copy !== null) ?? (await placeFiles(whole, clipId, contentEventAt)))
+      : whole
     const placed = isFile ? { content: '', storagePath: null } : await placeContent(cloud, uid, clipId, whole, known)
     const { content, storagePath } = placed
     // Said also when it is not: the document, or another device, may still hold that it was.
