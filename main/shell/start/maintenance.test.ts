@@ -4,7 +4,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { APP_VERSION } from '../../../packages/shared/app-constants.ts'
 import { createMemoryDesktop } from '../../../platform/memory/memory-desktop.ts'
 import { emptyDataFolder } from '../../../test/data-folder.ts'
-import { armMaintenance } from './maintenance.ts'
+import { armMaintenance, isEngineOutdated } from './maintenance.ts'
 
 const folder = emptyDataFolder()
 const dataFile = (name: string) => join(folder(), name)
@@ -73,4 +73,14 @@ it('does nothing any more once it is disarmed', async () => {
   disarm()
   await vi.advanceTimersByTimeAsync(60_000)
   expect(library.vacuum).not.toHaveBeenCalled()
+})
+
+it.each([
+  ['2.40.5', '2025-04-01', true],
+  ['2.50.6', '2026-12-23', false],
+  ['2.50.6', '2027-10-01', true],
+  ['2.54.0', '2027-10-01', false],
+  [undefined, '2027-10-01', false],
+])('the web engine %s is dangerously old on %s: %s', (version, day, isOutdated) => {
+  expect(isEngineOutdated(version, Date.parse(day))).toBe(isOutdated)
 })

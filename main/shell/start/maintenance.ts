@@ -99,6 +99,26 @@ async function collapseDuplicates({ library, events, syncEngine }: Services): Pr
   })
 }
 
+/** The web engine draws what strangers made, and its faults become known: each half year's series is replaced soon. */
+const ENGINE_SERVES_MS = 2 * 365 * 24 * 3_600_000
+const ENGINE_WARNED = 'old-engine.notice'
+
+/** Whether a WebKitGTK such as "2.50.6" is of a series that began years ago: 2.50 did in September 2025, 2.52 six months later. */
+export function isEngineOutdated(version: string | undefined, now = Date.now()): boolean {
+  const series = /^2\.(\d+)/.exec(version ?? '')?.[1]
+  return series !== undefined && now - Date.UTC(2025, 8 + (Number(series) - 50) * 3) > ENGINE_SERVES_MS
+}
+
+/** Once for each version. */
+function warnOfOldEngine({ desktop }: Services): void {
+  const { webkit } = desktop.app.info.versions
+  if (!webkit || !isEngineOutdated(webkit) || readMarker(ENGINE_WARNED) === webkit) return
+  markDone(ENGINE_WARNED, webkit)
+  const body = `Your system's web engine, WebKitGTK ${webkit}, is years old and has known security holes. Please update your system.`
+  console.warn(`[startup] ${body}`)
+  if (desktop.dialogs.noticesSupported) void desktop.dialogs.notify({ title: 'Vellumate', body })
+}
+
 /** After an update the shelf shows itself once, with the news. */
 function welcomeNewVersion({ overlay, events }: Services, later: (ms: number, act: () => void) => void): void {
   const before = readMarker(LAST_VERSION)
@@ -131,6 +151,7 @@ export function armMaintenance(services: Services): () => void {
   later(DECRYPTION_PROBE_AFTER_MS, () => probeDecryption(services), 'decryption probe')
   later(DEFLATE_AFTER_MS, () => deflateTimeline(services), 'timeline local deflate')
   later(COLLAPSE_AFTER_MS, () => collapseDuplicates(services), 'image dhash collapse')
+  later(MAINTENANCE_AFTER_MS, () => warnOfOldEngine(services), 'engine check')
   welcomeNewVersion(services, later)
   return () => {
     for (const timer of timers) clearTimeout(timer)

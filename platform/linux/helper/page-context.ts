@@ -59,6 +59,20 @@ const MEMORY_LIMIT_MB = 200
 const DROP_STYLES_FROM = 0.2
 const DROP_ALL_FROM = 0.33
 
+/** How the engine shuts its processes in; it ends the whole program where that fails. */
+const SANDBOX_TRIAL = 'bwrap --ro-bind / / --dev /dev --proc /proc --unshare-user --unshare-pid --unshare-net true'
+
+/** Root is not shut in by it, and some systems and containers let no user make one. */
+function canSandbox(): boolean {
+  if (new Gio.Credentials().get_unix_user() === 0 || !GLib.find_program_in_path('xdg-dbus-proxy')) return false
+  try {
+    const [, , , status] = GLib.spawn_command_line_sync(SANDBOX_TRIAL)
+    return status === 0
+  } catch {
+    return false // Not installed.
+  }
+}
+
 /** One web context for all windows, so that they share what pages store. */
 export function openPageContext(start: HelperStart, findWindow: typeof windowOfView): void {
   windowOfView = findWindow
@@ -76,6 +90,8 @@ export function openPageContext(start: HelperStart, findWindow: typeof windowOfV
   context = withoutGraphics(
     () => new WebKit2.WebContext({ website_data_manager: storage, memory_pressure_settings: memory }),
   )
+  // Pages decode pictures and videos of strangers: what breaks out there finds no home folder.
+  context.set_sandbox_enabled(canSandbox())
   // The pages are few and local: caches for browsing back and forth only cost memory.
   context.set_cache_model(WebKit2.CacheModel.DOCUMENT_VIEWER)
 
