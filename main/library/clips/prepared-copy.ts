@@ -9,6 +9,7 @@ import { dataUrlBytes } from '../../core/pictures.ts'
 import { makeWhole } from '../../core/whole-files.ts'
 import type { Store } from '../store/store.ts'
 import { imageDir, offloadImageToDisk, removeImageFile } from './image-files.ts'
+import { scheduleThumbnailBackfill } from './lazy-thumbnails.ts'
 import { normalizeImageMetadata } from './prepared-picture.ts'
 import { findSamePicture } from './same-picture.ts'
 import { upsertItem } from './upsert.ts'
@@ -31,7 +32,18 @@ export async function prepareCopy(store: Store, clip: CapturedClip): Promise<Pre
     hash: contentHash(clip),
     metadata: await normalizeImageMetadata(type, content, clip.metadata),
   }
-  if (type === 'image') return preparePicture(store, prepared)
+  if (type === 'image') {
+    const picture = await preparePicture(store, prepared)
+    return {
+      ...picture,
+      store(metadata, sourceApp) {
+        const item = picture.store(metadata, sourceApp)
+        // One that was slow to draw gets its thumbnail now, also on a shelf that is open and asks for no list.
+        scheduleThumbnailBackfill(store, [item])
+        return item
+      },
+    }
+  }
   const sealedContent = content.length >= LONG_TEXT ? await sealAhead(store, content) : undefined
   return {
     store: (metadata, sourceApp) => upsertItem(store, { ...describe(prepared, metadata, sourceApp), sealedContent }),
