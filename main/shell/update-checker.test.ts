@@ -1,4 +1,5 @@
-import { readFileSync } from 'node:fs'
+import { readdirSync, readFileSync } from 'node:fs'
+import { dirname } from 'node:path'
 import { createServer, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
@@ -65,6 +66,8 @@ it('downloads a newer version, and the next one afresh, and opens only a verifie
   expect(path).toMatch(/updates[\\/]Vellumate-99\.2\.AppImage$/)
   expect(readFileSync(path, 'utf8')).toBe('installer of 99.2')
   expect(readFileSync(`${path}.sig`, 'utf8')).toBe('signature of 99.2')
+
+  expect(readdirSync(dirname(path)).toSorted()).toEqual(['Vellumate-99.2.AppImage', 'Vellumate-99.2.AppImage.sig'])
 
   // The release was taken back.
   version = '0.0.1'

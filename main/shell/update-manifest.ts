@@ -1,6 +1,6 @@
 /** Updates without the system's own updater: a small file tells the newest version and where its installer is. */
 import { createWriteStream } from 'node:fs'
-import { rm, stat, writeFile } from 'node:fs/promises'
+import { readdir, rm, stat, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { Readable, Transform } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
@@ -48,6 +48,14 @@ async function downloadSignature(address: string, installer: string): Promise<vo
   else await rm(`${installer}.sig`, { force: true })
 }
 
+/** Each is as large as the program. One may be the program itself, started where it was downloaded. */
+async function removeOlderInstallers(folder: string, newest: string): Promise<void> {
+  for (const name of await readdir(folder)) {
+    const path = join(folder, name)
+    if (!path.startsWith(newest) && path !== process.env.APPIMAGE) await rm(path, { recursive: true, force: true })
+  }
+}
+
 /** Saves an installer; returns its path. Percent is null while the size is not known. */
 export async function downloadInstaller(
   address: string,
@@ -81,5 +89,6 @@ export async function downloadInstaller(
     if ((await stat(partial)).size === 0) throw new Error('Downloaded file is empty')
     if (platform === 'linux') await downloadSignature(address, installer)
   })
+  await removeOlderInstallers(folder, installer)
   return installer
 }
