@@ -33,6 +33,8 @@ export interface Clipboard extends EventSource<{ changed: [serial: number] }> {
   readonly serial: number | null
   /** The serial that the last write gave it; a higher one is another program's copy. Null where none is counted. */
   readonly writtenSerial: number | null
+  /** Some programs take a minute to hand out a picture: resolves when a snapshot can be had at once. */
+  readAhead?(): Promise<void>
   snapshot(): Promise<ClipboardSnapshot>
   /**
    * Fetches the contents of some formats ("text/plain" for text, "text/html" for HTML). False when the clipboard has

@@ -94,6 +94,7 @@ export class ClipboardMonitor {
   /** Replaced when the monitor stops: work that began before must not go on. */
   #life = {}
   #isOver = false
+  #isReadingAhead = false
 
   /** The last copy that a rule of the user's has taken back: nothing but a copy of something else lets it in. */
   #withdrawn = ''
@@ -172,7 +173,7 @@ export class ClipboardMonitor {
     this.#interval = setInterval(() => this.#tick(), POLL_MS)
     this.#stopListening = port.on('changed', () => {
       clearTimeout(this.#soon)
-      this.#soon = setTimeout(() => void this.#clipboard.runExclusively(() => this.#poll()), SETTLE_MS)
+      this.#soon = setTimeout(() => void this.#pollWhenRead(), SETTLE_MS)
     })
     this.#sweepTimer = setTimeout(() => {
       sweepClearCopies(this.#context.database).catch((error: Error) => {
@@ -271,7 +272,19 @@ export class ClipboardMonitor {
     const isPaused = this.#needsPrimeOnResume || isCapturePaused(this.#rules.capturePausedUntil)
     // Ten times a second, so nothing more than this while nothing has changed.
     if (busy || (!isPaused && port.serial !== null && port.serial === seen.lastSerial)) return
-    void this.#clipboard.runExclusively(() => this.#poll())
+    void this.#pollWhenRead()
+  }
+
+  /** While a program takes its time to hand out what was copied, the user can paste something else. */
+  async #pollWhenRead(): Promise<void> {
+    const { port } = this.#clipboard
+    if (this.#isReadingAhead) return
+    if (port.readAhead) {
+      this.#isReadingAhead = true
+      await port.readAhead().catch(() => {}) // The poll tells what is wrong.
+      this.#isReadingAhead = false
+    }
+    await this.#clipboard.runExclusively(() => this.#poll())
   }
 
   /** Looks at the clipboard once. Never rejects. */

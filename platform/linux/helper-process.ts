@@ -17,8 +17,9 @@ import { type Served, Wire } from './wire.ts'
 type HelperWire = Wire<HelperOperations, CoreOperations>
 
 const CALL_LIMIT_MS = 5000
-/** These wait for the user. */
+/** These wait for the user, or for another program. */
 const UNLIMITED = new Set<string>([
+  'clipboard.readAhead',
   'dialogs.message',
   'dialogs.save',
   'dialogs.open',

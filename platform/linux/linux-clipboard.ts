@@ -36,21 +36,28 @@ export class LinuxClipboard extends Emitter<{ changed: [serial: number] }> imple
   writtenSerial = 0
   /** Each helper counts from 0; what is counted here only grows. */
   #before = 0
+  /** What we wrote, while it is on the clipboard. */
+  #ours: ClipboardFlavours | undefined
 
   constructor(readonly helper: HelperProcess) {
     super()
     helper.serve({ 'clipboard.changed': (serial) => this.#change(this.#before + serial) })
     // What the lost helper had on the clipboard is lost too.
     helper.onRestart(() => {
+      const lost = this.#ours
       this.#before = this.serial + 1
       this.#change(this.#before)
+      if (lost) this.write(lost).catch((error: Error) => console.warn('[clipboard] lost:', error.message))
     })
   }
 
   #change(serial: number): void {
     this.serial = serial
+    this.#ours = undefined
     this.emit('changed', serial)
   }
+
+  readAhead = () => this.helper.ask('clipboard.readAhead')
 
   async snapshot(): Promise<ClipboardSnapshot> {
     const { serial, formats, digests } = await this.helper.ask('clipboard.snapshot')
@@ -67,7 +74,8 @@ export class LinuxClipboard extends Emitter<{ changed: [serial: number] }> imple
 
   select = () => this.helper.ask('clipboard.select')
 
-  async write({ text, html, image, raw = {} }: ClipboardFlavours): Promise<number> {
+  async write(contents: ClipboardFlavours): Promise<number> {
+    const { text, html, image, raw = {} } = contents
     if (image?.length === 0) throw new Error('An empty picture cannot be written')
     const flavours: [string, Uint8Array][] = []
     if (text !== undefined) flavours.push(['text/plain', Buffer.from(text)])
@@ -75,6 +83,7 @@ export class LinuxClipboard extends Emitter<{ changed: [serial: number] }> imple
     if (image) flavours.push(['image/png', image])
     const serial = await this.helper.ask('clipboard.write', [...flavours, ...Object.entries(raw)])
     this.writtenSerial = this.#before + serial
+    if (this.serial === this.writtenSerial) this.#ours = contents
     return this.writtenSerial
   }
 }

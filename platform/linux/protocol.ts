@@ -66,6 +66,7 @@ export interface HelperOperations {
   'screen.setDark'(dark: boolean): void
   'screen.activeWindow'(): ActiveWindow | null
 
+  'clipboard.readAhead'(): void
   'clipboard.snapshot'(): {
     serial: number
     formats: string[]

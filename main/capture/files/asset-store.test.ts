@@ -107,6 +107,17 @@ it('archives a folder and unpacks it elsewhere', async () => {
   expect(await store.extractDirectory(asset.snapshotPath, 'clip2', asset.id, 'trip')).toBe(unpacked)
 })
 
+it('archives what hardly takes room, and names that mean something else in an archive, so that they come back', async () => {
+  const store = newStore({ maxExpansionRatio: 5 })
+  const names = ['disk.img', 'C: Notes.txt', 'a\\b.txt', 'a:b.txt', 'a_b.txt']
+  for (const name of names) source(`odd/${name}`, name === 'disk.img' ? '\0'.repeat(100_000) : name)
+  const asset = await store.prepareOne('odd', join(folder, 'sources/odd'), 0)
+  const unpacked = await store.extractDirectory(asset.snapshotPath, 'odd', asset.id, 'odd')
+  const texts = readdirSync(unpacked).map((name) => readFileSync(join(unpacked, name), 'utf8').slice(0, 20))
+  expect(texts.toSorted()).toEqual(['\0'.repeat(20), ...names.slice(1)].toSorted())
+  expect(readdirSync(unpacked)).toContain('C_ Notes.txt')
+})
+
 it('says why a source cannot be kept, and leaves nothing of it', async () => {
   const rootDir = join(folder, 'strict')
   const store = new AssetStore({ rootDir, maxLogicalBytes: 20, maxEntries: 2, maxDepth: 1 })

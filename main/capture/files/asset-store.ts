@@ -315,9 +315,15 @@ export class AssetStore {
   async #archiveFolder(sourcePath: string, archivePath: string, source: Stats): Promise<Snapshot> {
     const tree = await this.withReadTimeout('scanning folder', (alive) => scanTree(sourcePath, this.#limits, alive))
     const changedAt = newestChange(source, tree.entries)
-    const archive = await this.withReadTimeout('archiving folder', (alive, signal) =>
-      write(zipArchive(tree.entries, alive), meter(alive), archivePath, { signal, mode: 0o600, changedAt }),
-    )
+    const archiveIt = (compress: boolean) =>
+      this.withReadTimeout('archiving folder', (alive, signal) => {
+        const zip = zipArchive(tree.entries, alive, compress)
+        return write(zip, meter(alive), archivePath, { signal, mode: 0o600, changedAt })
+      })
+    const packed = await archiveIt(true)
+    // A disk image of zeros becomes so small that nobody would unpack it: it might as well fill their disk.
+    const isTooSmall = tree.size > packed.storedSize * this.#limits.maxExpansionRatio
+    const archive = isTooSmall ? await archiveIt(false) : packed
     return { kind: 'directory', path: archivePath, logicalSize: tree.size, ...archive }
   }
 

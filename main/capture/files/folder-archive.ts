@@ -1,6 +1,6 @@
 import { createReadStream, createWriteStream } from 'node:fs'
 import { lstat, mkdir, readdir, stat } from 'node:fs/promises'
-import { dirname, join } from 'node:path'
+import { dirname, join, parse } from 'node:path'
 import { Transform, type Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import { getFileNameLowLevel, openPromise, type Entry } from 'yauzl'
@@ -38,6 +38,23 @@ export function logicalLimitError(maxLogicalBytes: number): Error {
   return new Error(`asset exceeds the ${label} logical source limit`)
 }
 
+/**
+ * Names as an archive can hold them: in one, a colon may stand for a drive, and a backslash for a folder. Two that would
+ * become equal stay two.
+ */
+function archiveNames(names: readonly string[]): (name: string) => string {
+  const taken = new Set(names)
+  const changed = new Map<string, string>()
+  for (const name of names.filter((one) => /[:\\]/.test(one))) {
+    const { name: stem, ext } = parse(name.replace(/[:\\]/g, '_'))
+    let free = stem + ext
+    for (let count = 2; taken.has(free); count++) free = `${stem} (${count})${ext}`
+    taken.add(free)
+    changed.set(name, free)
+  }
+  return (name) => changed.get(name) ?? name
+}
+
 /** Lists all that is in a folder, the folder's own name left out. Links fail: they may lead anywhere. */
 export async function scanTree(
   root: string,
@@ -48,12 +65,14 @@ export async function scanTree(
   let size = 0
   const scan = async (folder: string, prefix: string, depth: number): Promise<void> => {
     if (depth > limits.maxDepth) throw new Error(`folder exceeds ${limits.maxDepth} levels`)
-    for (const name of await readdir(folder)) {
+    const names = await readdir(folder)
+    const nameInArchive = archiveNames(names)
+    for (const name of names) {
       if (entries.length >= limits.maxEntries) throw new Error(`folder exceeds ${limits.maxEntries} entries`)
       const path = join(folder, name)
       const found = await lstat(path)
       onRead?.()
-      const entry = { name: prefix + name, mode: found.mode, modifiedAt: found.mtime }
+      const entry = { name: prefix + nameInArchive(name), mode: found.mode, modifiedAt: found.mtime }
       if (found.isSymbolicLink()) throw new Error(`symbolic links are not supported: ${name}`)
       if (found.isDirectory()) {
         entries.push({ ...entry, name: `${entry.name}/`, size: 0 })
@@ -70,7 +89,7 @@ export async function scanTree(
 }
 
 /** A zip archive as it is made: each file is opened when its turn comes. `onRead` hears of each piece read. */
-export function zipArchive(entries: Iterable<TreeEntry>, onRead?: () => void): Readable {
+export function zipArchive(entries: Iterable<TreeEntry>, onRead?: () => void, compress = true): Readable {
   const zip = new ZipFile()
   const archive = zip.outputStream as Readable
   // The library tells of some failures only here; the archive then never ends by itself.
@@ -82,7 +101,7 @@ export function zipArchive(entries: Iterable<TreeEntry>, onRead?: () => void): R
       zip.addEmptyDirectory(name, { mtime, mode })
       continue
     }
-    zip.addReadStreamLazy(name, { mtime, mode, forceZip64Format: size >= WIDE_FROM }, (use) => {
+    zip.addReadStreamLazy(name, { mtime, mode, compress, forceZip64Format: size >= WIDE_FROM }, (use) => {
       const file = createReadStream(path, { highWaterMark: 256 * 1024 })
       file.on('data', () => onRead?.())
       beingRead = file

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
+import { clipShelfRecency } from '../../../packages/shared/shelf-rules.ts'
 import type { ClipboardDatabase } from '../clipboard-database.ts'
 import { libraryFolder, PIXEL, textClip } from '../../../test/library-fixture.ts'
 
@@ -21,6 +22,18 @@ test('the same text copied again counts once more and moves to the front', () =>
   expect(again).toMatchObject({ sourceApp: 'Notes', metadata: { contentEventAt: T + 2 } })
   expect(library.bumpItem(first.id, T + 3)).toMatchObject({ copyCount: 3, updatedAt: T + 3, sourceApp: 'Notes' })
   expect(library.getAllItems().map(({ title }) => title)).toEqual(['First', 'other'])
+})
+
+test('a new copy is the newest, also behind clips from a time when the clock was ahead', () => {
+  const tomorrow = T + 24 * 60 * MINUTE
+  const ahead = library.upsertItem(textClip('ahead'), tomorrow)
+  library.upsertItem(textClip('new'), T)
+  library.upsertItem(textClip('newer'), T + MINUTE)
+  const texts = () => library.getAllItems().map(({ content }) => content)
+  expect(texts()).toEqual(['newer', 'new', 'ahead'])
+  expect(library.getAllItems().map(clipShelfRecency)).toEqual([tomorrow + 2, tomorrow + 1, tomorrow])
+  library.bumpItem(ahead.id, T + 2 * MINUTE)
+  expect(texts()).toEqual(['ahead', 'newer', 'new'])
 })
 
 test('a copy of what lies in the bin is a new clip; its echo from the cloud stays in the bin', () => {

@@ -13,7 +13,7 @@ import { findExistingUpsertRow } from './matching-clip.ts'
 import { freeHash } from './picture-hashes.ts'
 import { findSamePicture } from './same-picture.ts'
 import { normalizeImageMetadata } from './prepared-picture.ts'
-import { isTime, recordOf, textOf, withoutWrongTimes } from '../../../packages/shared/metadata-values.ts'
+import { isTime, LAST_TIME, recordOf, textOf, withoutWrongTimes } from '../../../packages/shared/metadata-values.ts'
 import { withSearchContext } from './search-context.ts'
 import { forgetMovedTexts, openTexts, sealTexts } from '../store/sensitive-texts.ts'
 import type { Store } from '../store/store.ts'
@@ -74,7 +74,11 @@ export function upsertItem(store: Store, input: UpsertInput, now = Date.now()): 
   const clip = readInput(input, now)
   const { row, content } = store.transaction(() => {
     const stored = findExistingUpsertRow(store, clip)
-    if (!stored) return { row: insert(store, clip), content: clip.isOffloaded ? '' : clip.content }
+    if (!stored) {
+      const isNewCopy = !clip.remote && input.createdAt === undefined && input.updatedAt === undefined
+      const row = insert(store, isNewCopy ? asNewest(store, clip, now) : clip)
+      return { row, content: clip.isOffloaded ? '' : clip.content }
+    }
     if (clip.remote) mergeFromCloud(store, stored, clip)
     else countCopy(store, stored, now, clip.sourceApp)
     return { row: clipRow(store, stored.id)!, content: sameContent(store, stored, clip) }
@@ -122,9 +126,24 @@ function insert(store: Store, clip: Incoming) {
   return row
 }
 
+/** Nothing stands in front of a new copy, not even what was copied while some device's clock was ahead. */
+function frontPlace(store: Store, now: number): number {
+  const newest = store.get<{ updated_at: number }>(
+    'SELECT updated_at FROM clipboard_items WHERE deleted_at IS NULL ORDER BY updated_at DESC LIMIT 1',
+  )
+  return newest && newest.updated_at > now ? Math.min(newest.updated_at + 1, LAST_TIME) : now
+}
+
+function asNewest(store: Store, clip: Incoming, now: number): Incoming {
+  const place = frontPlace(store, now)
+  if (place === now) return clip
+  return { ...clip, updatedAt: place, metadata: { ...clip.metadata, contentEventAt: place } }
+}
+
 /** The same content was copied again: it counts once more and moves to the front, and stays what it was. */
-function countCopy(store: Store, row: StoredClip, now: number, sourceApp: string | null): void {
+function countCopy(store: Store, row: StoredClip, copiedAt: number, sourceApp: string | null): void {
   const stored = openTexts(store, row)
+  const now = frontPlace(store, copiedAt)
   updateClip(store, row.id, {
     copy_count: row.copy_count + 1,
     updated_at: now,

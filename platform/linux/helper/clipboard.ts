@@ -183,6 +183,9 @@ function keepWith(command: string[], text: Uint8Array): void {
 }
 
 export const clipboardOperations = {
+  'clipboard.readAhead': async () => {
+    await currentContents()
+  },
   'clipboard.snapshot': async () => {
     const { serial: of, formats, bytes } = await currentContents()
     // Others may have been loaded meanwhile; the same clipboard has to look the same each time.

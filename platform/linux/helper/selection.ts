@@ -15,8 +15,13 @@ export interface CopyReader {
   read(target: string): Promise<Uint8Array | undefined>
 }
 
-/** An owner that does not answer is given up. */
+/** An owner that does not say what it has is given up. */
 export const OWNER_SILENT_MS = 2000
+/** Large contents take their time, and some programs draw and pack a picture only once it is asked for. */
+const CONTENT_MS = 10_000
+const PICTURE_MS = 60_000
+
+export const contentLimit = (target: string) => (target.startsWith('image/') ? PICTURE_MS : CONTENT_MS)
 
 export const atom = (name: string) => Gdk.Atom.intern(name, false)
 export const CLIPBOARD = atom('CLIPBOARD')

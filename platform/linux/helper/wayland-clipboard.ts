@@ -3,18 +3,22 @@ import GLib from 'gi://GLib?version=2.0'
 import Gtk from 'gi://Gtk?version=3.0'
 import { tidyUp } from './core.ts'
 import { layOver } from './layers.ts'
-import { type CopyReader, OWNER_SILENT_MS } from './selection.ts'
+import { contentLimit, type CopyReader, OWNER_SILENT_MS } from './selection.ts'
 
 Gio._promisify(Gio.Subprocess.prototype, 'communicate_async')
 Gio._promisify(Gio.DataInputStream.prototype, 'read_line_async', 'read_line_finish_utf8')
 
 const { STDIN_PIPE, STDOUT_PIPE, STDERR_SILENCE } = Gio.SubprocessFlags
 
-async function wlPaste(...args: string[]): Promise<Uint8Array | undefined> {
+const reading = new Set<Gio.Subprocess>()
+
+async function wlPaste(limit: number, ...args: string[]): Promise<Uint8Array | undefined> {
   const tool = Gio.Subprocess.new(['wl-paste', '--no-newline', ...args], STDOUT_PIPE | STDERR_SILENCE)
-  const timer = setTimeout(() => tool.force_exit(), OWNER_SILENT_MS)
+  const timer = setTimeout(() => tool.force_exit(), limit)
+  reading.add(tool)
   const [output] = (await tool.communicate_async(null, null)) as unknown as [GLib.Bytes | null]
   clearTimeout(timer)
+  reading.delete(tool)
   const bytes = output?.toArray()
   tidyUp(bytes?.length ?? 0)
   return tool.get_successful() ? bytes : undefined
@@ -40,17 +44,18 @@ export class WaylandCopyReader implements CopyReader {
     for (;;) {
       const [line] = (await lines.read_line_async(GLib.PRIORITY_DEFAULT, null)) as unknown as [string | null, number]
       if (line === null) return
+      for (const tool of reading) tool.force_exit()
       changed()
     }
   }
 
   async targets(): Promise<string[]> {
-    const list = await wlPaste('--list-types')
+    const list = await wlPaste(OWNER_SILENT_MS, '--list-types')
     return list ? new TextDecoder().decode(list).split('\n').filter(Boolean) : []
   }
 
   read(target: string): Promise<Uint8Array | undefined> {
-    return wlPaste('--type', target)
+    return wlPaste(contentLimit(target), '--type', target)
   }
 }
 
