@@ -18,7 +18,7 @@ export interface TestDisplay {
   /** Whether anything on the screen has this colour, given as "#rrggbb". */
   shows(colour: string): Promise<boolean>
   /** Opens another program's window with a text field; answers what stands in it. */
-  openTextField(): Promise<{ text(): string }>
+  openTextField(): Promise<{ text(): string; program: ChildProcess }>
   /** Ends what was started here and puts the environment back. */
   stop(): Promise<void>
 }
@@ -101,7 +101,7 @@ export async function startTestDisplay({ bus = false, size = '1440x900' } = {}):
       program.stdout!.on('data', (text: Buffer) => (last = String(text).trim().split('\n').at(-1)!))
       // Its first line says that it has the focus.
       await once(program.stdout!, 'data')
-      return { text: () => JSON.parse(last) as string }
+      return { program, text: () => JSON.parse(last) as string }
     },
     async stop() {
       process.off('exit', endPrograms)

@@ -244,6 +244,7 @@ describe('what is a new copy', () => {
     await copyFile()
     await copyFile()
     expect(database.getAllItems()).toMatchObject([{ type: 'file', copyCount: 1 }])
+    expect(await clipboard.seen.wereFilesEdited()).toBe(false)
     writeFileSync(path, 'edited')
     await copyFile()
     expect(database.getAllItems()).toMatchObject([{ type: 'file', copyCount: 2 }])

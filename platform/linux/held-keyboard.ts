@@ -10,17 +10,12 @@ const CONTROL = 0xffe3
 const SHIFT = 0xffe1
 const INSERT = 0xff63
 const LETTER_V = 0x76
-/** Where V lies on keyboards that have no such letter. */
-const PLACE_OF_V = 55
 /** Shift, Control, Alt, Super, and that for third characters, by their places among the modifiers. */
 const MODIFIERS = [0, 2, 3, 6, 7]
 
-/** How long the user may take to let go of keys. */
-const FREE_MS = 700
-const FREE_STEP_MS = 4
 const MARK_MS = 500
-/** The program in front fetches what it is told to paste, and meanwhile must hear no other key. */
-const FETCH_MS = 120
+/** From fetching a text to showing it. */
+const INSERT_MS = 60
 
 const CURRENT_TIME = 0
 const ASYNC = 1
@@ -28,18 +23,28 @@ const ASYNC = 1
 const answered = <Value>(ask: (answer: (error: Error | null, value: Value) => void) => void) =>
   new Promise<Value>((resolve, reject) => ask((error, value) => (error ? reject(error) : resolve(value))))
 
+/** What pasting needs of the clipboard. */
+interface Offered {
+  /** Offers the text also as the selected text, which some programs paste on Shift+Insert. */
+  select(): Promise<void>
+  /** Presses the keys, and waits until the program in front has fetched the text, or seems not to want it. */
+  untilFetched(pressKeys: () => Promise<void>): Promise<void>
+}
+
 /** The X server, asked without a tool: what is sent in one go comes between two keys of the user. */
 export class X11Keyboard {
   readonly #client: Client
   readonly #keys: KeyPresser
   readonly #display: Display
+  readonly #offered: Offered
   /** What was pressed while the keyboard was held; a program has seen none of it. */
   #heldBack: KeyEvent[] = []
   #onMark = () => {}
   isOpen = true
 
-  private constructor(display: Display, keys: KeyPresser) {
+  private constructor(display: Display, keys: KeyPresser, offered: Offered) {
     this.#display = display
+    this.#offered = offered
     this.#client = display.client
     this.#keys = keys
     this.#client.stream.unref()
@@ -51,10 +56,11 @@ export class X11Keyboard {
     for (const end of ['end', 'error'] as const) this.#client.on(end, () => (this.isOpen = false))
   }
 
-  static async open(): Promise<X11Keyboard> {
+  static async open(offered: Offered): Promise<X11Keyboard> {
     const { default: x11 } = await import('x11')
     const display = await answered<Display>((answer) => x11.createClient({ bufferRequests: true }, answer))
-    return new X11Keyboard(display, await answered((answer) => display.client.require('xtest', answer)))
+    const keys = await answered<KeyPresser>((answer) => display.client.require('xtest', answer))
+    return new X11Keyboard(display, keys, offered)
   }
 
   get #root(): number {
@@ -65,27 +71,34 @@ export class X11Keyboard {
     return answered((answer) => this.#client.GrabKeyboard(this.#root, 0, CURRENT_TIME, ASYNC, ASYNC, answer))
   }
 
+  #fake(type: number, codes: readonly number[]): void {
+    for (const code of codes) this.#keys.FakeInput(type, code, 0, 0, 0, 0)
+  }
+
+  /** The server ignores a second press of a key that is down, so the user's finger is taken off it. */
   #press(...codes: readonly number[]): void {
     const { KeyPress, KeyRelease } = this.#keys
-    for (const code of codes) this.#keys.FakeInput(KeyPress, code, 0, 0, 0, 0)
-    for (const code of codes.toReversed()) this.#keys.FakeInput(KeyRelease, code, 0, 0, 0, 0)
-  }
-
-  /** The keys that are down: the server ignores a second press of one. */
-  async #down(): Promise<(code: number) => boolean> {
-    const keys = await answered<Uint8Array>((answer) => this.#client.QueryKeymap(answer))
-    return (code) => ((keys[code >> 3] ?? 0) & (1 << (code & 7))) !== 0
-  }
-
-  async #untilFree(codes: readonly number[]): Promise<void> {
-    const end = Date.now() + FREE_MS
-    while (codes.some(await this.#down()) && Date.now() < end) await wait(FREE_STEP_MS)
+    this.#fake(KeyRelease, codes)
+    this.#fake(KeyPress, codes)
+    this.#fake(KeyRelease, codes.toReversed())
   }
 
   /** The keys behind each modifier. */
-  async #modifiers(): Promise<{ codes: number[][]; all: number[] }> {
+  async #modifiers(): Promise<number[][]> {
     const codes = await answered<number[][]>((answer) => this.#client.GetModifierMapping(answer))
-    return { codes, all: MODIFIERS.flatMap((place) => codes[place] ?? []).filter((code) => code > 0) }
+    return codes.map((some) => some.filter((code) => code > 0))
+  }
+
+  /** Lets the program in front hear keys, in one go: the user's own modifiers are lifted meanwhile. */
+  async #pressInFront(modifiers: readonly number[][], pressKeys: () => void): Promise<void> {
+    const keys = await answered<Uint8Array>((answer) => this.#client.QueryKeymap(answer))
+    const isDown = (code: number) => ((keys[code >> 3] ?? 0) & (1 << (code & 7))) !== 0
+    const held = MODIFIERS.flatMap((place) => modifiers[place] ?? []).filter(isDown)
+    this.#client.UngrabKeyboard(CURRENT_TIME)
+    this.#fake(this.#keys.KeyRelease, held)
+    pressKeys()
+    this.#fake(this.#keys.KeyPress, held)
+    this.#client.flush()
   }
 
   /** Null when another program holds the keyboard. */
@@ -111,51 +124,42 @@ export class X11Keyboard {
       const at = mapping.findIndex((symbols) => symbols.includes(symbol))
       return at < 0 ? undefined : first + at
     }
+    const letter = isTerminal ? undefined : codeOf(LETTER_V)
     const backspace = codeOf(BACKSPACE)
-    const modifier = codeOf(isTerminal ? SHIFT : CONTROL)
-    const key = isTerminal ? codeOf(INSERT) : (codeOf(LETTER_V) ?? PLACE_OF_V)
+    const modifier = codeOf(letter ? CONTROL : SHIFT)
+    const key = letter ?? codeOf(INSERT)
     if (!backspace || !modifier || !key) throw new Error('This keyboard has no keys to erase and to paste with')
-    await this.#untilFree([backspace, key, ...(await this.#modifiers()).all])
-    this.#client.UngrabKeyboard(CURRENT_TIME)
-    for (let at = 0; at < count; at++) this.#press(backspace)
-    this.#press(modifier, key)
-    await this.#grab()
-    await wait(FETCH_MS)
+    if (!letter) await this.#offered.select()
+    const modifiers = await this.#modifiers()
+    await this.#offered.untilFetched(async () => {
+      await this.#pressInFront(modifiers, () => {
+        for (let at = 0; at < count; at++) this.#press(backspace)
+        this.#press(modifier, key)
+      })
+      await this.#grab()
+    })
+    await wait(INSERT_MS)
   }
 
-  /** The program in front gets what was held back, in its order, each key once the user has let go of it. */
+  /** The program in front gets what was held back, in its order. */
   async #release(): Promise<void> {
     try {
-      await this.#passOn()
+      const modifiers = await this.#modifiers()
+      const pressAgain = () => {
+        for (const { keycode, buttons } of this.#heldBack.splice(0)) {
+          const held = MODIFIERS.filter((place) => buttons & (1 << place)).flatMap(
+            (place) => modifiers[place]?.[0] ?? [],
+          )
+          if (!modifiers.flat().includes(keycode)) this.#press(...held, keycode)
+        }
+      }
+      await this.#pressInFront(modifiers, pressAgain)
+      // A key may have come here while the keyboard was let go.
+      await this.#modifiers()
+      if (this.#heldBack.length > 0) await this.#pressInFront(modifiers, pressAgain)
     } finally {
       this.#client.UngrabKeyboard(CURRENT_TIME)
       this.#client.flush()
     }
-  }
-
-  async #passOn(): Promise<void> {
-    const { codes, all } = await this.#modifiers()
-    const pressAgain = ({ keycode, buttons }: KeyEvent) => {
-      const held = MODIFIERS.filter((place) => buttons & (1 << place)).flatMap(
-        (place) => codes[place]?.find((code) => code > 0) ?? [],
-      )
-      if (!codes.flat().includes(keycode)) this.#press(...held, keycode)
-    }
-    const end = Date.now() + FREE_MS
-    while (this.#heldBack.length > 0 && Date.now() < end) {
-      const isDown = await this.#down()
-      const first = this.#heldBack.findIndex(({ keycode }) => isDown(keycode))
-      const ready = all.some(isDown) ? [] : this.#heldBack.splice(0, first < 0 ? this.#heldBack.length : first)
-      if (ready.length === 0) {
-        await wait(FREE_STEP_MS)
-        continue
-      }
-      this.#client.UngrabKeyboard(CURRENT_TIME)
-      for (const event of ready) pressAgain(event)
-      await this.#grab()
-    }
-    this.#client.UngrabKeyboard(CURRENT_TIME)
-    await this.#down() // What was pressed until now has come here.
-    for (const event of this.#heldBack.splice(0)) pressAgain(event)
   }
 }

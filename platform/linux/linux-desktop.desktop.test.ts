@@ -267,7 +267,7 @@ it('hears keys typed anywhere, once asked to', async () => {
   })
 })
 
-it('holds keys back and passes them on', async () => {
+it('holds keys back and passes them on, whatever the program in front, the fingers and the layout do', async () => {
   const typed: string[] = []
   desktop.keyboard.on('keydown', ({ character }) => typed.push(character))
   const field = await display.openTextField()
@@ -276,12 +276,23 @@ it('holds keys back and passes them on', async () => {
   let heard = 0
   const held = await desktop.keyboard.hold(() => (heard = typed.length))
   expect([heard, held?.unseen]).toEqual([2, 0])
-  await display.run('xdotool', 'type', 'Cd')
+  await display.run('xdotool', 'keydown', 'shift', 'key', 'c', 'keyup', 'shift', 'keydown', 'd', 'keydown', 'shift')
   expect(field.text()).toBe('ab')
   await desktop.clipboard.write({ text: 'pasted ' })
+  field.program.kill('SIGSTOP')
+  setTimeout(() => field.program.kill('SIGCONT'), 400)
   await held?.replaceTyped(1, false)
   await held?.release()
-  await until(() => expect(field.text()).toBe('apasted Cd'))
+  await display.run('xdotool', 'keyup', 'd', 'key', 'e', 'keyup', 'shift')
+  await until(() => expect(field.text()).toBe('apasted CdE'))
+
+  await display.run('setxkbmap', 'ru')
+  const again = await desktop.keyboard.hold(() => {})
+  await desktop.clipboard.write({ text: 'снова' })
+  await again?.replaceTyped(3, false)
+  await again?.release()
+  await until(() => expect(field.text()).toBe('apasted снова'))
+  await display.run('setxkbmap', 'us')
 })
 
 it('shows notices as plain text and hears the click', async () => {

@@ -51,7 +51,15 @@ class LinuxKeyboard extends Emitter<{ keydown: [key: HookedKey]; mousedown: [] }
   modifiersHeld = () => this.helper.ask('keyboard.modifiersHeld')
   isOurs = () => this.helper.ask('keyboard.isOurs')
   async #x11Keyboard(): Promise<X11Keyboard> {
-    if (!this.#server?.isOpen) this.#server = await X11Keyboard.open()
+    if (!this.#server?.isOpen)
+      this.#server = await X11Keyboard.open({
+        select: () => this.helper.ask('clipboard.select'),
+        untilFetched: async (pressKeys) => {
+          const before = await this.helper.ask('clipboard.fetches')
+          await pressKeys()
+          await this.helper.ask('clipboard.fetchedAgain', before)
+        },
+      })
     return this.#server
   }
 

@@ -76,6 +76,10 @@ export interface HelperOperations {
   'clipboard.load'(serial: number, formats: readonly string[]): Uint8Array[] | null
   'clipboard.write'(flavours: readonly [format: string, bytes: Uint8Array][]): number
   'clipboard.select'(): void
+  /** How often programs have fetched what we offer. */
+  'clipboard.fetches'(): number
+  /** Answers once it was fetched more often than that, or after a second. */
+  'clipboard.fetchedAgain'(before: number): void
 
   'shortcuts.register'(accelerator: string, purpose: string): boolean
   'shortcuts.areLent'(): boolean

@@ -9,7 +9,7 @@ import { core } from './core.ts'
 import { hasLayers } from './layers.ts'
 import { isPlasma } from './portal.ts'
 import { serverTime } from './screen.ts'
-import { atom, ClipboardOwner, SELECTED, type CopyReader, type Offer } from './selection.ts'
+import { atom, ClipboardOwner, fetches, SELECTED, type CopyReader, type Offer } from './selection.ts'
 import { FocusWindow, WaylandCopyReader } from './wayland-clipboard.ts'
 import { X11CopyReader } from './x11-clipboard.ts'
 
@@ -148,6 +148,8 @@ function select(): void {
   selected.own(owner?.offered.filter(({ target }) => TEXT_OFFERS.includes(target)) ?? [], serverTime())
 }
 
+/** A program that was told to paste and is busy fetches the text late; one without a text field never does. */
+const FETCH_MS = 1000
 const MANAGER_MS = 300
 
 /** What we offer ends with this process: the desktop's clipboard manager may take it, else a tool keeps the text. */
@@ -210,4 +212,16 @@ export const clipboardOperations = {
   },
   'clipboard.write': write,
   'clipboard.select': select,
+  'clipboard.fetches': () => fetches.count,
+  'clipboard.fetchedAgain': (before) =>
+    new Promise<void>((resolve) => {
+      const finish = () => {
+        clearTimeout(timer)
+        fetches.heard.delete(finish)
+        resolve()
+      }
+      const timer = setTimeout(finish, FETCH_MS)
+      if (fetches.count > before) finish()
+      else fetches.heard.add(finish)
+    }),
 } satisfies Served<HelperOperations>

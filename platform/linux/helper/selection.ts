@@ -28,6 +28,9 @@ export const CLIPBOARD = atom('CLIPBOARD')
 /** What is marked in some window, which a middle click pastes. */
 export const SELECTED = atom('PRIMARY')
 
+/** How often programs have fetched what we offer, and who waits for the next time. */
+export const fetches = { count: 0, heard: new Set<() => void>() }
+
 /** Puts contents on the clipboard, or in the place of what is selected, and hands them out while nobody else has copied. */
 export class ClipboardOwner {
   /** In the order of the numbers that GTK asks by. */
@@ -42,6 +45,8 @@ export class ClipboardOwner {
       if (!offer) return
       if (offer.target === 'STRING' || offer.target === 'TEXT') data.set_text(new TextDecoder().decode(offer.bytes), -1)
       else data.set(atom(offer.target), 8, offer.bytes)
+      fetches.count++
+      for (const hear of fetches.heard) hear()
     })
     widget.connect('selection-clear-event', () => {
       this.offered = []
