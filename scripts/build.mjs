@@ -99,7 +99,10 @@ const products = [
         }),
         build({
           ...common,
-          entryPoints: { 'linux-helper': at('platform/linux/helper/main.ts') },
+          entryPoints: {
+            'linux-helper': at('platform/linux/helper/main.ts'),
+            'linux-clipboard-keeper': at('platform/linux/helper/clipboard-keeper.ts'),
+          },
           platform: 'neutral',
           target: 'es2022',
           format: 'esm',

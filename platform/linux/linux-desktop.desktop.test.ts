@@ -8,6 +8,7 @@ import { until } from '../../test/until.ts'
 import { startTestDisplay, type TestDisplay } from '../../test/virtual-display.ts'
 import type { Desktop } from '../desktop.ts'
 import type { DesktopWindow } from '../windows.ts'
+import type { LinuxApp } from './linux-app.ts'
 import { createLinuxDesktop } from './linux-desktop.ts'
 
 /** The parts of a desktop that show notices and tray icons; prints what reaches them. */
@@ -355,4 +356,14 @@ it('is drawn whole, and see-through, under a compositor', async () => {
   await window.evaluate('(document.querySelector("input").style.background = "#12e4a7", 0)')
   await until(async () => expect(await display.shows('#12e4a7')).toBe(true))
   expect(await display.shows('#ffd700')).toBe(true)
+})
+
+// The last one: nothing of the desktop works afterwards.
+it('leaves files on the clipboard as files when the program ends', async () => {
+  const list = 'file:///etc/hostname'
+  await desktop.clipboard.write({ text: '/etc/hostname', raw: { 'text/uri-list': Buffer.from(list) } })
+  ;(desktop.app as LinuxApp).end()
+  const read = (format: string) => display.run('xclip', '-selection', 'clipboard', '-o', '-t', format)
+  await until(async () => expect(await read('text/uri-list')).toBe(list))
+  expect(await read('UTF8_STRING')).toBe('/etc/hostname')
 })

@@ -5,6 +5,7 @@ import Gtk from 'gi://Gtk?version=3.0'
 import { advertisedFormats, formatsToRead } from '../../clipboard-formats.ts'
 import type { HelperOperations } from '../protocol.ts'
 import type { Served } from '../wire.ts'
+import type { Kept } from './clipboard-keeper.ts'
 import { core } from './core.ts'
 import { hasLayers } from './layers.ts'
 import { isPlasma } from './portal.ts'
@@ -152,7 +153,7 @@ function select(): void {
 const FETCH_MS = 1000
 const MANAGER_MS = 300
 
-/** What we offer ends with this process: the desktop's clipboard manager may take it, else a tool keeps the text. */
+/** What we offer ends with this process: the desktop's clipboard manager may take it, else another process keeps it. */
 export function leaveClipboard(): Promise<void> {
   const text = owner?.offered.find(({ target }) => target === 'UTF8_STRING')
   if (!owner?.offered.length) return Promise.resolve()
@@ -165,7 +166,7 @@ export function leaveClipboard(): Promise<void> {
     const timer = setTimeout(() => finish(false), MANAGER_MS)
     const finish = (taken: boolean) => {
       clearTimeout(timer)
-      if (!taken && text) keepWith(['xclip', '-selection', 'clipboard', '-t', 'UTF8_STRING'], text.bytes)
+      if (!taken) keepAll(owner!.offered)
       resolve()
     }
     widget.connect('selection-received', (_widget, data) => finish(data.get_length() >= 0))
@@ -173,11 +174,25 @@ export function leaveClipboard(): Promise<void> {
   })
 }
 
-function keepWith(command: string[], text: Uint8Array): void {
+/** The tool for texts offers one format; files and pictures need theirs. */
+function keepAll(offers: readonly Offer[]): void {
+  const text = offers.find(({ target }) => target === 'UTF8_STRING')
+  if (offers.every(({ target }) => TEXT_OFFERS.includes(target) || target === 'text/html')) {
+    if (text) keepWith(['xclip', '-selection', 'clipboard', '-t', 'UTF8_STRING'], text.bytes)
+    return
+  }
+  const sizes = offers.map(({ target, bytes }) => ({ target, length: bytes.length }))
+  const kept: Kept = { offers: sizes, time: serverTime() }
+  const first = new TextEncoder().encode(`${JSON.stringify(kept)}\n`)
+  const [keeper] = GLib.filename_from_uri(import.meta.url.replace(/[^/]*$/, 'linux-clipboard-keeper.js'))
+  keepWith(['gjs', '-m', keeper], first, ...offers.map(({ bytes }) => bytes))
+}
+
+function keepWith(command: string[], ...contents: Uint8Array[]): void {
   try {
     const { STDIN_PIPE, STDOUT_SILENCE, STDERR_SILENCE } = Gio.SubprocessFlags
     const input = Gio.Subprocess.new(command, STDIN_PIPE | STDOUT_SILENCE | STDERR_SILENCE).get_stdin_pipe()!
-    input.write_all(text, null)
+    for (const bytes of contents) if (bytes.length > 0) input.write_all(bytes, null)
     input.close(null)
   } catch {
     // Without the tool the text is gone with us, as with any program.
