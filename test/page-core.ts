@@ -75,6 +75,7 @@ export class PageCore {
   private readonly defaults: Partial<Answers> = {
     'settings:get': () => this.settings,
     'settings:update': (patch) => (this.settings = { ...this.settings, ...patch }),
+    'ai:turnOn': (what) => (this.settings = { ...this.settings, aiEnabled: true, [what]: true }),
     'settings:openWindow': () => true,
     'clipboard:search': ({ query, kind, collectionId }, limit = 50, offset = 0) => {
       const words = query.toLowerCase().split(/\s+/).filter(Boolean)

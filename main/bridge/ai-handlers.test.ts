@@ -48,6 +48,18 @@ it('asks the cloud nothing that the settings or the clip do not allow', async ()
   expect(toldErrors()).toEqual([])
 })
 
+it('turns on what sends new clips only when the user agrees', async () => {
+  updateSettings({ aiEnabled: false })
+  const questions: string[] = []
+  const answer = (button: number) =>
+    (core.desktop.dialogs.messageBox = async ({ detail = '' }) => (questions.push(detail), button))
+  answer(0)
+  expect(await core.ask('ai:turnOn', 'aiEnabled')).toMatchObject({ aiEnabled: false })
+  answer(1)
+  expect(await core.ask('ai:turnOn', 'aiImageCaptions')).toMatchObject({ aiEnabled: true, aiImageCaptions: true })
+  expect(questions).toEqual([expect.stringContaining('each new text'), expect.stringContaining('each new text')])
+})
+
 it('keeps the text that it reads in a picture', async () => {
   const id = addPicture()
   cloud.mockResolvedValueOnce(`  ${'x'.repeat(5000)}`).mockResolvedValueOnce('  ')

@@ -55,6 +55,7 @@ const rules = record<SmartCollectionRule>({
 const ARGUMENTS: ArgumentReaders = {
   'settings:update': [(value) => (value == null ? {} : (anyRecord(value) as Partial<AppSettings>))],
   'settings:openWindow': [optional(text)],
+  'ai:turnOn': [oneOf('aiEnabled', 'aiImageCaptions')],
   'history:retentionPreview': [(value) => normalizeRetentionPolicy(anyRecord(value))],
 
   'clipboard:search': [filters, optional(count), optional(count), optional(number)],

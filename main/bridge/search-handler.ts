@@ -81,7 +81,7 @@ export function createSearchHandler(services: SearchServices): RequestHandlers['
     const matches = isSmart ? library.smartSearch(filters, limit, offset) : library.search(filters, limit, offset)
     const found = matches.map(toListItem)
     if (isBlank) return found
-    if (requestId !== undefined && !offset && embeddingService.isReady())
+    if (isSmart && requestId !== undefined && !offset && embeddingService.isReady())
       refine({ asking, filters, limit: limit ?? PAGE_SIZE, requestId }).catch((error: Error) =>
         console.warn('[search] the first answer stands, it could not be refined:', error.message),
       )

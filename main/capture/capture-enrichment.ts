@@ -18,6 +18,8 @@ import { fetchImageAsDataUrl, unfurlUrl } from './link-previews.ts'
 import { detectEntitiesNative, mightContainEntities } from './native-entities.ts'
 
 const MAX_ENTITIES = 8
+/** A secret is short, or shows at the beginning. */
+const LOOKED_THROUGH = 4000
 
 /** Asks the system and the web about a copy. Tests answer in their place. */
 export interface Lookups {
@@ -210,7 +212,7 @@ async function probeSensitivity(context: EnrichmentContext, capture: StoredCaptu
   const text = getPlainText(clip)
   if (!context.cloud || !aiEnabled || !detectSensitiveContent || !isText(clip) || !text.trim()) return
   if (isSecret(context, capture) || holdsKey(text)) return
-  const reply = await context.cloud.aiComplete({ action: 'classify', text })
+  const reply = await context.cloud.aiComplete({ action: 'classify', text: text.slice(0, LOOKED_THROUGH) })
   if (/^\s*yes\b/i.test(reply)) addToClip(context, item.id, { sensitive: true })
 }
 

@@ -1,4 +1,5 @@
 /** What a changed setting means to the services that run. */
+import { startSearchByMeaning } from './search-by-meaning.ts'
 import { isCaptureMode } from '../../packages/shared/capture-policy.ts'
 import type { AppSettings } from '../../packages/shared/app-settings.ts'
 import type { ClipboardMonitor } from '../capture/clipboard-monitor.ts'
@@ -63,8 +64,12 @@ const EFFECTS: readonly Effect[] = [
       pushRetentionToCloud(services, settings)
     },
   },
-  { of: ['aiEnabled', 'aiImageCaptions'], apply: () => imageCaptioner.nudge() },
-  { of: ['aiEnabled'], apply: () => searchContextEnricher.nudge() },
+  {
+    of: ['aiEnabled', 'aiImageCaptions'],
+    apply: (_services, { aiEnabled, aiImageCaptions }) => imageCaptioner.nudge(aiEnabled && aiImageCaptions),
+  },
+  { of: ['aiEnabled'], apply: (_services, { aiEnabled }) => searchContextEnricher.nudge(aiEnabled) },
+  { of: ['smartSearchEnabled'], apply: startSearchByMeaning },
   { of: ['osTextExpansion'], apply: ({ expansion }) => expansion.syncTextExpansion() },
   {
     of: ['websiteCaptureMode', 'blockedWebsites', 'allowedWebsites'],

@@ -117,6 +117,7 @@ export const BRIDGE_MEMBERS = {
     searchModel: ask('ai:searchModel'),
     action: ask('ai:action'),
     ask: ask('ai:ask'),
+    turnOn: ask('ai:turnOn'),
     captionAll: ask('ai:captionAll'),
     captionStats: ask('ai:captionStats'),
     onLastError: hear('ai:lastError'),

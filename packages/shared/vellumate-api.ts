@@ -99,6 +99,9 @@ export interface CaptionProgress {
   lastError: string | null
 }
 
+/** The two settings that send new clips to the cloud's AI. */
+export type AiSwitch = 'aiEnabled' | 'aiImageCaptions'
+
 export interface LastAiError {
   action: string
   message: string
@@ -297,6 +300,8 @@ export interface BridgeNamespaces {
     openLogs: Ask<[], string>
   }
   ai: {
+    /** Asks first, since clips leave the computer from then on. */
+    turnOn: Ask<[what: AiSwitch], AppSettings>
     test: Ask<[], { ok: boolean; message: string }>
     lastError: Ask<[], LastAiError | null>
     searchModel: Ask<[], SearchModelState>

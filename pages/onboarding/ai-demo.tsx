@@ -47,7 +47,7 @@ interface AiDemoProps {
 export function AiDemo({ landed, pain }: AiDemoProps) {
   const [newest, setNewest] = useState<ClipboardListItem | null>(null)
   const [isRunning, setRunning] = useState(false)
-  const [result, setResult] = useState<string | null>(null)
+  const [result, setResult] = useState<{ text: string; isSample: boolean } | null>(null)
   const clip = landed ?? newest
   const action = (pain && PAIN_DEMO_ACTION[pain]) || 'summarize'
   const { label, fallback } = DEMOS[action]
@@ -65,12 +65,13 @@ export function AiDemo({ landed, pain }: AiDemoProps) {
 
   async function run() {
     focusContinue()
-    if (!clip) return setResult(fallback)
+    const sample = { text: fallback, isSample: true }
+    if (!clip) return setResult(sample)
     setRunning(true)
     const answer = await core()
       .ai.action(action, clip.id)
       .catch(() => null)
-    setResult((answer?.ok && answer.text) || fallback)
+    setResult(answer?.ok && answer.text ? { text: answer.text, isSample: false } : sample)
   }
 
   return (
@@ -101,9 +102,9 @@ export function AiDemo({ landed, pain }: AiDemoProps) {
         <div className="demo-card demo-result" role="status">
           <span>
             <SparklesIcon size={13} />
-            {`${label} · result`}
+            {`${label} · ${result.isSample ? 'sample, not from your clip' : 'result'}`}
           </span>
-          <p>{result}</p>
+          <p>{result.text}</p>
         </div>
       )}
     </DemoFrame>

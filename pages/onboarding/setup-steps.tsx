@@ -71,6 +71,12 @@ async function change(request: () => Promise<AppSettings>) {
 
 const apply = (patch: Partial<AppSettings>) => change(() => core().settings.update(patch))
 
+function turn(setting: FlagSetting, on: boolean) {
+  if (setting === 'runOnStartup') return launchAtLogin(on)
+  if (on && (setting === 'aiEnabled' || setting === 'aiImageCaptions')) return change(() => core().ai.turnOn(setting))
+  return apply({ [setting]: on })
+}
+
 const launchAtLogin = (on: boolean) => change(() => core().startup.set(on))
 
 export function CaptureModeStep() {
@@ -110,11 +116,7 @@ function SwitchRow({ setting, name, ...rest }: SwitchRowProps) {
   const isOn = useAppStore((state) => state.settings?.[setting] ?? false)
   return (
     <PrefRow {...rest}>
-      <Switch
-        label={name}
-        checked={isOn}
-        onChange={(on) => void (setting === 'runOnStartup' ? launchAtLogin(on) : apply({ [setting]: on }))}
-      />
+      <Switch label={name} checked={isOn} onChange={(on) => void turn(setting, on)} />
     </PrefRow>
   )
 }

@@ -35,6 +35,15 @@ export type OnboardingTrack = 'first' | 'sync'
 export const UPDATE_PREVIEW_MODES = ['popup', 'badge', 'downloading'] as const
 export type UpdatePreviewMode = (typeof UPDATE_PREVIEW_MODES)[number]
 
+/** What the panel of the AI shows. */
+export interface AiResult {
+  title: string
+  /** The answer or the error; empty while busy. */
+  text: string
+  busy: boolean
+  error?: boolean
+}
+
 interface AppStoreData {
   /** The loaded part of the result list, newest first. */
   items: ClipboardListItem[]
@@ -59,6 +68,8 @@ interface AppStoreData {
   /** Why the first page could not be had, for the user. */
   loadError: string | null
   isOverlayVisible: boolean
+  /** Outlives the shelf: an answer that comes while that is closed is shown with its next opening. */
+  aiResult: AiResult | null
   /** In the order of selection, which is the order of pasting. */
   selectedIds: ReadonlySet<string>
   currentClipboardId: string | null
@@ -96,6 +107,7 @@ interface AppStoreActions {
   setLoading: (loading: boolean) => void
   setLoadingMore: (loading: boolean) => void
   setOverlayVisible: (visible: boolean) => void
+  setAiResult: (result: AiResult | null) => void
   setRevealSensitive: (reveal: boolean) => void
   setToast: (toast: ToastMessage | null) => void
   toggleSelectedId: (id: string) => void
@@ -130,6 +142,7 @@ const INITIAL: AppStoreData = {
   shownView: '',
   loadError: null,
   isOverlayVisible: false,
+  aiResult: null,
   selectedIds: new Set(),
   lastNewId: null,
   currentClipboardId: null,
@@ -228,7 +241,10 @@ export const useAppStore = create<AppStoreState>()((set) => ({
     }),
   setLoading: (isLoading) => set({ isLoading }),
   setLoadingMore: (loadingMore) => set({ loadingMore }),
-  setOverlayVisible: (isOverlayVisible) => set({ isOverlayVisible }),
+  // What was seen before the shelf closed is not shown again.
+  setOverlayVisible: (isOverlayVisible) =>
+    set(isOverlayVisible ? { isOverlayVisible } : { isOverlayVisible, aiResult: null }),
+  setAiResult: (aiResult) => set({ aiResult }),
   setRevealSensitive: (revealSensitive) => set({ revealSensitive }),
   setToast: (toast) => set({ toast }),
 

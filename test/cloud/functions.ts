@@ -6,6 +6,29 @@ export type Callable = (data: unknown, account: Account | null) => unknown
 
 const DAY_MS = 24 * 3_600_000
 
+interface AiQuestion {
+  action?: string
+  text?: string
+  prompt?: string
+  image?: string
+}
+
+/** Answers in the place of a model, badly where the text asks for it. */
+function answerAsAi({ action = '', text, prompt, image }: AiQuestion): string {
+  const read = text ?? prompt ?? (image ? 'a picture' : '')
+  const [wish] = /\bAI (?:fails|is used up|says nothing|attacks)\b/.exec(read) ?? []
+  if (wish === 'AI fails') throw new Refusal('INTERNAL', 'The model did not answer.')
+  if (wish === 'AI is used up') throw new Refusal('RESOURCE_EXHAUSTED', 'Daily AI limit reached.')
+  if (wish === 'AI says nothing') return ''
+  if (wish === 'AI attacks') return '<img src=x onerror=alert(1)> [click](javascript:alert(1)) \u202Etxt.exe'
+  const words = read.match(/\p{L}{4,}/gu) ?? []
+  if (action === 'classify') return 'no'
+  if (action === 'caption') return 'A sample picture | sample, picture | '
+  if (action === 'enrich')
+    return JSON.stringify({ summary: `About ${words.slice(0, 5).join(' ')}`, topics: words.slice(0, 3) })
+  return `Sample answer to “${action}”: ${read.slice(0, 200)}`
+}
+
 /** What the backend's functions do for a program; tests add their own or put others in their place. */
 export function backendFunctions(objects: Objects, origin: string): Record<string, Callable> {
   const deletions = new Map<string, { state: string; scheduledFor: number; requestedAt: number }>()
@@ -16,9 +39,9 @@ export function backendFunctions(objects: Objects, origin: string): Record<strin
   return {
     trackEvent: () => null,
     getMyAffiliate: () => null,
-    aiComplete(_, account) {
+    aiComplete(question, account) {
       signedIn(account)
-      throw new Refusal('UNIMPLEMENTED', 'The cloud for trying out has no AI.')
+      return { text: answerAsAi(question as AiQuestion) }
     },
     getLaunchMode: () => ({ waitlistMode: false, mobileWaitlistMode: false, affiliatesEnabled: false }),
     createFeedbackPost: () => ({ id: 'post-1' }),

@@ -62,6 +62,12 @@ export class AiQueue {
     void this.run()
   }
 
+  /** The user has turned the queue's work off: what was copied until then is not sent later either. */
+  clear(): void {
+    for (const id of this.ids.splice(0)) this.known.delete(id)
+    this.work.onChange?.()
+  }
+
   endPause(): void {
     clearTimeout(this.pauseTimer)
     this.pausedUntil = 0

@@ -72,6 +72,17 @@ describe('search contexts', () => {
     expect(onUpdated).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ id }))
   })
 
+  it('are not asked for later once the user has turned them off', async () => {
+    allowed = false
+    enricher.enqueue(library.upsertItem(textClip('copied before')).id)
+    await vi.advanceTimersByTimeAsync(10)
+    enricher.nudge(false)
+    allowed = true
+    enricher.nudge()
+    await vi.advanceTimersByTimeAsync(2000)
+    expect(ask).not.toHaveBeenCalled()
+  })
+
   it('wait five minutes after a refusal for too much, unless nudged', async () => {
     ask.mockRejectedValue(QUOTA)
     const { id } = library.upsertItem(textClip('a note'))

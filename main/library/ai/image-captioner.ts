@@ -98,7 +98,8 @@ export class ImageCaptioner {
   }
 
   /** Goes on at once, also in a pause: the settings or the account have changed. */
-  nudge(): void {
+  nudge(isOn = true): void {
+    if (!isOn) this.queue?.clear()
     this.queue?.resume()
   }
 
@@ -156,7 +157,8 @@ export class ImageCaptioner {
   private async caption(id: string, deps: CaptionerDeps, queue: AiQueue): Promise<void> {
     const { database } = deps
     const clip = database.getItem(id)
-    if (!clip || database.isTrashed(id) || !isCaptionableVisualClip(clip) || clip.metadata.captioned === true) return
+    if (!clip || database.isTrashed(id) || !isCaptionableVisualClip(clip)) return
+    if (clip.metadata.captioned === true || clip.metadata.sensitive === true) return
     const picture = await this.pictureOf(clip, deps)
     if (!isPicture(picture)) {
       database.mergeItemMetadata(id, { captionError: 'no-image' })

@@ -73,7 +73,8 @@ export class SearchContextEnricher {
   }
 
   /** Goes on at once, also in a pause: the settings or the account have changed. */
-  nudge(): void {
+  nudge(isOn = true): void {
+    if (!isOn) this.queue?.clear()
     this.queue?.resume()
   }
 

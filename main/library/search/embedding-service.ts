@@ -41,7 +41,7 @@ export class EmbeddingService {
   private readonly database: ClipboardDatabase
   private readonly options: ServiceOptions
   private readonly backfill = new EmbeddingBackfillPlanner()
-  private readonly gate = new RunGate()
+  private gate = new RunGate()
   private readonly pending = new Map<number, Waiting>()
   private worker: Worker | null = null
   private nextRequestId = 1
@@ -61,14 +61,16 @@ export class EmbeddingService {
     const { modelPath } = this
     // Most run without a model: the worker would load its engine only to find that out.
     accessSync(modelPath)
+    this.gate = new RunGate()
     const worker = new Worker(workerPath, {
       workerData: this.gate.memory,
       env: { ...process.env, OMP_NUM_THREADS: '1', ORT_NUM_THREADS: '1' },
     })
     worker.unref()
     worker.on('message', (reply: EmbeddingWorkerReply) => this.settle(reply))
-    worker.on('error', (error) => this.fail(error))
-    worker.on('exit', () => this.fail(new Error('Embedding worker is unavailable')))
+    const fail = (error: Error) => this.worker === worker && this.fail(error)
+    worker.on('error', fail)
+    worker.on('exit', () => fail(new Error('Embedding worker is unavailable')))
     this.worker = worker
     process.once('exit', this.closeGate)
 
@@ -125,14 +127,16 @@ export class EmbeddingService {
     )
   }
 
+  /** Until the next `init`. */
   dispose(): void {
     clearTimeout(this.indexTimer)
     clearTimeout(this.fullPassTimer)
+    this.indexTimer = this.fullPassTimer = undefined
     this.ready = false
     process.off('exit', this.closeGate)
     this.closeGate()
     void this.worker?.terminate()
-    this.worker = null
+    this.fail(new Error('The embedding worker was stopped'))
   }
 
   private readonly closeGate = () => this.gate.close()
@@ -154,7 +158,6 @@ export class EmbeddingService {
     else waiting?.reject(new Error(reply.error || 'Embedding worker failed'))
   }
 
-  /** For good: the worker is not started again in this run. */
   private fail(error: Error): void {
     this.ready = false
     this.worker = null

@@ -3,6 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { dhashFromLuma9x8 } from '../../../packages/shared/image-identity.ts'
 import type { ClipboardDatabase } from '../clipboard-database.ts'
 import { libraryFolder, PIXEL, textClip } from '../../../test/library-fixture.ts'
+import { until } from '../../../test/until.ts'
 import { dataUrlBytes } from '../../core/pictures.ts'
 
 let folder: ReturnType<typeof libraryFolder>
@@ -75,9 +76,8 @@ test('older clips learn what they are and where they came from; what an AI wrote
   const { id } = library.upsertItem(textClip('{"a": 1}', { sourceApp: 'Slack' }))
   const searchContext = { version: 1, generatedAt: 1, source: 'cloud-ai' as const, summary: 'told' }
   const { id: described } = library.upsertItem(textClip('text', { metadata: { searchContext } }))
-  const enrich = vi.fn()
-  library.backfillProvenance(() => library.backfillSearchContext(enrich))
-  await vi.waitUntil(() => enrich.mock.calls.length === 2)
+  library.backfillProvenance(() => library.backfillSearchContext())
+  await until(() => expect(library.getItem(id)!.metadata.provenance).toBeDefined())
   expect(library.getItem(id)!.metadata).toMatchObject({ provenance: { kind: 'json' }, searchContext: { version: 1 } })
   expect(library.getItem(described)!.metadata.searchContext).toEqual(searchContext)
 })

@@ -36,16 +36,14 @@ function* addProvenance(store: Store): Generator<void, void> {
   if (updated > 0) console.log(`[provenance] updated ${updated} of ${examined} clips`)
 }
 
-/**
- * Gives clips of older versions a search context. Then hands every clip that has text to `onEnrich`, which knows those
- * that an AI has described already.
- */
-export function backfillSearchContext(store: Store, onEnrich?: (id: string) => void): void {
-  function* pass() {
-    yield* repairOnce(store, 'search-context', () => addContexts(store))
-    if (onEnrich) yield* eachTextClip(store, onEnrich)
-  }
-  if (!isCrashSafeMode()) startPass(store, '[search-context]', pass())
+/** Gives clips of older versions a search context. */
+export function backfillSearchContext(store: Store): void {
+  if (isCrashSafeMode()) return
+  startPass(
+    store,
+    '[search-context]',
+    repairOnce(store, 'search-context', () => addContexts(store)),
+  )
 }
 
 function* addContexts(store: Store): Generator<void, void> {
@@ -62,20 +60,4 @@ function* addContexts(store: Store): Generator<void, void> {
   }
   addCrashBreadcrumb('search', 'search_context_backfill_complete')
   if (updated > 0) console.log(`[search-context] updated ${updated} of ${examined} clips`)
-}
-
-const PAGE = 1000
-
-function* eachTextClip(store: Store, onEnrich: (id: string) => void): Generator<void, void> {
-  for (let last = ''; ;) {
-    const page = store.all<{ id: string; isText: number }>(
-      `SELECT id, type <> 'image' AND deleted_at IS NULL AS isText FROM clipboard_items
-       WHERE id > ? ORDER BY id LIMIT ${PAGE}`,
-      last,
-    )
-    for (const { id, isText } of page) if (isText) onEnrich(id)
-    if (page.length < PAGE) return
-    last = page.at(-1)!.id
-    yield
-  }
 }

@@ -28,7 +28,6 @@ export function risingEdge(rearmMs = REARM_MS) {
 
 /** Called each time the account's document was read. */
 export function createAccountTasks(syncEngine: Pick<SyncEngine, 'repairInflatedCloudTimestamps'>): () => void {
-  const captionsBegin = risingEdge()
   const syncBegins = risingEdge()
 
   async function repairTimeline(): Promise<void> {
@@ -45,10 +44,7 @@ export function createAccountTasks(syncEngine: Pick<SyncEngine, 'repairInflatedC
   return () => {
     imageCaptioner.nudge()
     searchContextEnricher.nudge()
-    const { aiEnabled, aiImageCaptions, cloudSyncEnabled } = getSettings()
-    if (captionsBegin(aiEnabled && aiImageCaptions))
-      imageCaptioner.captionAll().catch((error: Error) => console.warn('[captions] not started:', error.message))
-    if (syncBegins(cloudSyncEnabled)) void repairTimeline()
+    if (syncBegins(getSettings().cloudSyncEnabled)) void repairTimeline()
   }
 }
 

@@ -1,4 +1,5 @@
 /** From launch to a program that runs in the background: one line a step, in order. */
+import { startSearchByMeaning } from '../../services/search-by-meaning.ts'
 import type { AppSettings } from '../../../packages/shared/app-settings.ts'
 import { legacyRetentionSetAt } from '../../../packages/shared/retention.ts'
 import type { Desktop } from '../../../platform/desktop.ts'
@@ -12,18 +13,16 @@ import { configureMonitor } from '../../services/settings-effects.ts'
 import { registerClipMediaScheme } from '../../capture/sources/clip-media-scheme.ts'
 import { applyFastScreenshotCapture, isFastScreenshotCaptureActive } from '../../capture/folder-watchers.ts'
 import { track, trackLaunchLifecycle } from '../../core/analytics.ts'
-import { isBackendConfigured, SIGN_IN_HOSTS } from '../../core/configuration.ts'
+import { SIGN_IN_HOSTS } from '../../core/configuration.ts'
 import {
   addCrashBreadcrumb,
   installCrashHandlers,
-  isCrashSafeMode,
   recordError,
   setCrashReportingEnabled,
   startCrashSession,
 } from '../../core/crash-reporting.ts'
 import { getSettings, updateSettings } from '../../core/settings-store.ts'
 import { startBackupSchedule } from '../../library/upkeep/backups.ts'
-import { searchContextEnricher } from '../../library/ai/search-context-enricher.ts'
 import { answerLaunches, installLifeCycle, type Running } from './application-events.ts'
 import { captureShelf } from './capture-mode.ts'
 import type { CoreServices } from '../../services/core-services.ts'
@@ -148,8 +147,7 @@ function tidyLibrary({ library, events, syncEngine }: CoreServices): void {
   )
   trackLaunchLifecycle(library.countItemsSince(Date.now() - DAY_MS))
   library.retryFailedThumbnails().catch((error: Error) => console.warn('[thumbnails] not tried again:', error.message))
-  const describe = isBackendConfigured ? (id: string) => searchContextEnricher.enqueue(id) : undefined
-  library.backfillProvenance(() => library.backfillSearchContext(describe))
+  library.backfillProvenance(() => library.backfillSearchContext())
   syncEngine.cleanupManagedAssets().catch((error: Error) => console.warn('[assets] not tidied:', error.message))
 }
 
@@ -177,15 +175,7 @@ function startServices({ embeddingService, syncEngine, updates }: CoreServices, 
   void syncEngine.restoreAccount()
   if (settings.checkForUpdatesAutomatically) updates.startUpdateChecker()
 
-  if (isCrashSafeMode()) return addCrashBreadcrumb('ai', 'embedding_disabled_safe_mode')
-  addCrashBreadcrumb('ai', 'embedding_init')
-  embeddingService.init().then(
-    () => addCrashBreadcrumb('ai', 'embedding_ready'),
-    (error: Error) => {
-      addCrashBreadcrumb('ai', 'embedding_unavailable')
-      console.warn('[semantic-search] local model unavailable:', error.message)
-    },
-  )
+  startSearchByMeaning({ embeddingService }, settings)
 }
 
 /** From now on there can be windows. */

@@ -1,16 +1,7 @@
 import type { IpcResult } from '../../../packages/shared/vellumate-api.ts'
 import { core, errorText } from '../../bridge/vellumate.ts'
-import { useAppStore } from '../../store/app-store.ts'
+import { useAppStore, type AiResult } from '../../store/app-store.ts'
 import { ACTIONS } from './ask-ai.ts'
-
-/** What the AI result panel shows. */
-export interface AiResult {
-  title: string
-  /** The answer or the error; empty while busy. */
-  text: string
-  busy: boolean
-  error?: boolean
-}
 
 type Show = (result: AiResult) => void
 

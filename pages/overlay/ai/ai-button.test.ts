@@ -43,6 +43,28 @@ test('AI is offered, turned on, and then acts on the selected clip', async () =>
   await close()
 })
 
+test('an answer that comes while the shelf is closed is shown with the next opening, once', async () => {
+  let answer = (_text: string) => {}
+  const { page, push, panel, button, close } = await openAi({
+    settings: { aiEnabled: true },
+    answers: { 'ai:ask': () => new Promise((resolve) => (answer = (text) => resolve({ ok: true, text }))) },
+  })
+  const show = (visible: boolean) => push('overlay:visibility', visible)
+  await page.getByRole('textbox', { name: 'Search clips' }).fill('how far is the moon')
+  await button('Ask AI on your query').click()
+  await panel.getByText('Working on your request…').waitFor()
+  await show(false)
+  await panel.waitFor({ state: 'detached' })
+  answer('384,400 km')
+  await show(true)
+  await expect.poll(() => panel.getByRole('textbox').inputValue()).toBe('384,400 km')
+  await show(false)
+  await show(true)
+  await page.getByRole('textbox', { name: 'Search clips' }).waitFor()
+  expect(await panel.count()).toBe(0)
+  await close()
+})
+
 test('a typed question is asked at once, one at a time, and its answer finds a closed panel again', async () => {
   let answer = (_text: string) => {}
   const { page, core, panel, button, close } = await openAi({

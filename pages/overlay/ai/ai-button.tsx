@@ -1,14 +1,13 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
 import { core } from '../../bridge/vellumate.ts'
-import { useAppStore } from '../../store/app-store.ts'
+import { useAppStore, type AiResult } from '../../store/app-store.ts'
 import { Button, IconButton } from '../../ui/button.tsx'
 import { classNames } from '../../ui/class-names.ts'
 import { SparklesIcon, type Icon } from '../../ui/icons.tsx'
 import { Menu, MenuItem, MenuLabel } from '../../ui/menu.tsx'
 import { Popover } from '../../ui/popover.tsx'
 import { Spinner } from '../../ui/spinner.tsx'
-import { askAi, runAiAction, type AiResult } from './ai-answers.ts'
-import { AiResultModal } from './ai-panel.tsx'
+import { askAi, runAiAction } from './ai-answers.ts'
 import { ACTIONS, ASK_AI_EVENT } from './ask-ai.ts'
 import { openSettings } from '../../ui/open-settings.ts'
 import './ai-button.css'
@@ -17,18 +16,21 @@ const BusyIcon: Icon = ({ size }) => <Spinner size={size} />
 
 /** One request at a time; what comes meanwhile is dropped. */
 function useAiRequests() {
-  const [result, setResult] = useState<AiResult | null>(null)
   const [busy, setBusy] = useState(false)
   const isRunning = useRef(false)
-  const run = useCallback(async (request: (show: (result: AiResult) => void) => Promise<void>) => {
-    if (isRunning.current || !useAppStore.getState().settings?.aiEnabled) return
-    isRunning.current = true
-    setBusy(true)
-    await request(setResult)
-    isRunning.current = false
-    setBusy(false)
-  }, [])
-  return { result, busy, run, close: () => setResult(null) }
+  const setAiResult = useAppStore((state) => state.setAiResult)
+  const run = useCallback(
+    async (request: (show: (result: AiResult) => void) => Promise<void>) => {
+      if (isRunning.current || !useAppStore.getState().settings?.aiEnabled) return
+      isRunning.current = true
+      setBusy(true)
+      await request(setAiResult)
+      isRunning.current = false
+      setBusy(false)
+    },
+    [setAiResult],
+  )
+  return { busy, run }
 }
 
 /** Sits at the end of the search field and gets what the field shows, committed or not. */
@@ -36,7 +38,7 @@ export function SearchBarAi({ query }: { query: string }) {
   const enabled = useAppStore((state) => state.settings?.aiEnabled ?? false)
   const selectedId = useAppStore((state) => state.items.find(({ id }) => id === state.selectedId)?.id)
   const setSettings = useAppStore((state) => state.setSettings)
-  const { result, busy, run, close } = useAiRequests()
+  const { busy, run } = useAiRequests()
   const [open, setOpen] = useState(false)
   const button = useRef<HTMLButtonElement>(null)
   const question = query.trim()
@@ -92,11 +94,7 @@ export function SearchBarAi({ query }: { query: string }) {
             Summarize, shorten, fix grammar, explain, translate, extract, OCR, rewrite — and search your images by
             description (“red hair”). Runs on Vellumate&apos;s cloud AI. No keys, no setup.
           </p>
-          <Button
-            size="sm"
-            icon={SparklesIcon}
-            onClick={() => void core().settings.update({ aiEnabled: true }).then(setSettings)}
-          >
+          <Button size="sm" icon={SparklesIcon} onClick={() => void core().ai.turnOn('aiEnabled').then(setSettings)}>
             Enable AI
           </Button>
           <Button
@@ -111,7 +109,6 @@ export function SearchBarAi({ query }: { query: string }) {
           </Button>
         </Popover>
       )}
-      {result && <AiResultModal result={result} onClose={close} />}
     </>
   )
 }

@@ -5,7 +5,7 @@ import { Dialog } from '../../ui/dialog.tsx'
 import { CheckIcon, CopyIcon, SparklesIcon } from '../../ui/icons.tsx'
 import { Spinner } from '../../ui/spinner.tsx'
 import { TextArea } from '../../ui/text-field.tsx'
-import type { AiResult } from './ai-answers.ts'
+import type { AiResult } from '../../store/app-store.ts'
 import './ai-panel.css'
 
 const COPIED_MS = 1500

@@ -7,7 +7,6 @@ import { firstToSelect, INITIAL_FIRST_ITEM_INDEX, isSidebar, useAppStore } from 
 import { classNames } from '../../ui/class-names.ts'
 import { useOutlasting } from '../../ui/presence.ts'
 import { Spinner } from '../../ui/spinner.tsx'
-import type { AiResult } from '../ai/ai-answers.ts'
 import { AiResultModal } from '../ai/ai-panel.tsx'
 import { ClipboardCard, type SelectFlags } from '../card/clip-card.tsx'
 import { copyClip, pasteClip } from '../clips/clip-commands.ts'
@@ -207,7 +206,8 @@ export const ClipboardShelf = memo(function ClipboardShelf(props: ClipboardShelf
   const shownView = useAppStore((state) => state.shownView)
   const loadError = useAppStore((state) => state.loadError)
   const isEmpty = useAppStore((state) => state.items.length === 0)
-  const [aiResult, setAiResult] = useState<AiResult | null>(null)
+  const aiResult = useAppStore((state) => (state.isOverlayVisible ? state.aiResult : null))
+  const setAiResult = useAppStore((state) => state.setAiResult)
   const [sharing, setSharing] = useState<ClipboardListItem | null>(null)
 
   // The shelf exists only while the overlay is shown, so its mounting is the showing: it begins with the newest clips.
@@ -229,7 +229,7 @@ export const ClipboardShelf = memo(function ClipboardShelf(props: ClipboardShelf
 
   useEffect(
     () => core().clipboard.onMenuAction((pick) => void runClipMenuAction(pick, { setAiResult, setSharing })),
-    [],
+    [setAiResult],
   )
 
   return (

@@ -1,6 +1,7 @@
 import { useMemo, useState, type ReactNode } from 'react'
 import type { AppSettings } from '../../../packages/shared/app-settings.ts'
 import type { ClipboardListItem } from '../../../packages/shared/clip.ts'
+import type { AiSwitch } from '../../../packages/shared/vellumate-api.ts'
 import { core } from '../../bridge/vellumate.ts'
 import { useAppStore } from '../../store/app-store.ts'
 import { IconButton } from '../../ui/button.tsx'
@@ -19,6 +20,8 @@ import { syncTipTitle, useLaunchConfig } from '../../ui/launch-config.ts'
 import { MOD_SIGN } from '../../ui/shortcut-labels.ts'
 import { openSettings } from '../../ui/open-settings.ts'
 import './tips.css'
+
+const turnOnAi = async (what: AiSwitch) => useAppStore.getState().setSettings(await core().ai.turnOn(what))
 
 interface TipContext {
   settings: AppSettings
@@ -89,7 +92,7 @@ export const TIPS: readonly Tip[] = [
     title: () =>
       'Find clips by meaning — type “red hair” to find photos, or “the address Maya sent” for text. Tap ✨ to turn on AI.',
     ctaLabel: 'Enable AI',
-    act: ({ updateSettings }) => updateSettings({ aiEnabled: true }),
+    act: () => turnOnAi('aiEnabled'),
   },
   {
     id: 'imageCaptions',
@@ -103,7 +106,7 @@ export const TIPS: readonly Tip[] = [
     title: () =>
       'Search your photos by description — turn on image captions and type “red hair” or “invoice” to find them.',
     ctaLabel: 'Turn on',
-    act: ({ updateSettings }) => updateSettings({ aiImageCaptions: true }),
+    act: () => turnOnAi('aiImageCaptions'),
   },
   {
     id: 'sync',

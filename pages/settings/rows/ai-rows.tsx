@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import type { SearchModelState } from '../../../packages/shared/vellumate-api.ts'
+import type { AiSwitch, SearchModelState } from '../../../packages/shared/vellumate-api.ts'
 import { core } from '../../bridge/vellumate.ts'
 import { SparklesIcon } from '../../ui/icons.tsx'
 import { Switch } from '../../ui/switch.tsx'
@@ -46,23 +46,25 @@ function TranslateLanguageControl({ row, labelId, descId, disabled }: RowControl
   )
 }
 
-/** Pictures leave the computer for their descriptions, so that is asked first; and without AI there are none. */
-function ImageCaptionsToggle({ row, labelId, descId, disabled }: RowControlProps) {
-  const { save } = useModel()
-  const confirm = useConfirm()
-  async function change(on: boolean) {
-    if (!on) return save(row.item.id, { aiImageCaptions: false })
-    return (await confirm(schemaConfirm(row.item.id))) && save(row.item.id, { aiImageCaptions: true, aiEnabled: true })
+/** New clips leave the computer while one of these is on, so that is asked first. Without AI there are no captions. */
+function aiToggle(setting: AiSwitch) {
+  return function AiToggle({ row, labelId, descId, disabled }: RowControlProps) {
+    const { save } = useModel()
+    const confirm = useConfirm()
+    async function change(on: boolean) {
+      if (!on) return save(row.item.id, { [setting]: false })
+      return (await confirm(schemaConfirm(row.item.id))) && save(row.item.id, { aiEnabled: true, [setting]: true })
+    }
+    return (
+      <Switch
+        checked={useAppSettings()[setting]}
+        onChange={(on) => void change(on)}
+        disabled={disabled}
+        aria-labelledby={labelId}
+        aria-describedby={descId}
+      />
+    )
   }
-  return (
-    <Switch
-      checked={useAppSettings().aiImageCaptions}
-      onChange={(on) => void change(on)}
-      disabled={disabled}
-      aria-labelledby={labelId}
-      aria-describedby={descId}
-    />
-  )
 }
 
 function CaptionExistingAction({ row, disabled }: RowControlProps) {
@@ -134,7 +136,8 @@ function TestConnectionDetail({ row }: RowControlProps) {
 export const aiRows: RowTable = {
   'ai.smartSearch': { Detail: SmartSearchDetail },
   'ai.translateLanguage': { Control: TranslateLanguageControl },
-  'ai.imageCaptions': { Control: ImageCaptionsToggle },
+  'ai.actions': { Control: aiToggle('aiEnabled') },
+  'ai.imageCaptions': { Control: aiToggle('aiImageCaptions') },
   'ai.captionExisting': { Control: CaptionExistingAction, Detail: CaptionExistingDetail },
   'ai.testConnection': { Control: TestConnectionAction, Detail: TestConnectionDetail },
 }
