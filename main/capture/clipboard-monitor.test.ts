@@ -227,6 +227,10 @@ describe('what is a new copy', () => {
     later()
     await monitor.captureNow()
     expect(stored()).toEqual(['last', 'old'])
+    later()
+    await desktop.clipboard.write({ text: 'old' }) // Put back after a crash of the desktop's helper.
+    await monitor.captureNow()
+    expect(stored()).toEqual(['last', 'old'])
     await copy('old')
     later()
     await copy('old')

@@ -342,6 +342,8 @@ export class ClipboardMonitor {
     const last = seen.lastClipState
     if (port.serial === null || !last || serial === last.serial || seen.lastContentHash === this.#withdrawn)
       return false
+    // After a crash of the desktop's helper, the program puts back what it had written: no copy of the user's.
+    if (serial === port.writtenSerial) return false
     // When a program ends, its desktop goes on offering what it had copied, mostly in fewer formats. That must not bring
     // back what the user has deleted.
     if (!seen.lastHashFromOwnWrite && formats.join() !== last.formats.join()) return false
