@@ -108,7 +108,7 @@ export async function startTestDisplay({ bus = false, size = '1440x900' } = {}):
       endPrograms()
       for (const name of Object.keys(process.env)) if (!(name in before)) delete process.env[name]
       Object.assign(process.env, before)
-      rmSync(home, { recursive: true, force: true, maxRetries: 5 })
+      rmSync(home, { recursive: true, force: true, maxRetries: 10 })
     },
   }
 }
