@@ -38,7 +38,7 @@ export interface Clipboard extends EventSource<{ changed: [serial: number] }> {
   snapshot(): Promise<ClipboardSnapshot>
   /**
    * Fetches the contents of some formats ("text/plain" for text, "text/html" for HTML). False when the clipboard has
-   * changed since the snapshot and they can't be had any more. A format whose owner does not answer within 2 s is empty.
+   * changed since the snapshot. A format whose owner does not answer within 2 s is empty.
    */
   load(snapshot: ClipboardSnapshot, formats: readonly string[]): Promise<boolean>
   /** Replaces everything. Resolves with the new serial when a read would see it; rejects when nothing was written. */

@@ -8,7 +8,7 @@ import type { IpcResult } from '../../packages/shared/vellumate-api.ts'
 import type { ClipboardSnapshot } from '../../platform/clipboard.ts'
 import { appFolders } from '../../platform/folders.ts'
 import { contentHash, withHash } from '../core/content-hash.ts'
-import { ifQuick } from '../core/time-limit.ts'
+import { ifQuick, TimeLimitError, withinLimit } from '../core/time-limit.ts'
 import { isDiskFull } from '../core/whole-files.ts'
 import { getDeviceId } from '../core/device-identity.ts'
 import type { ClipboardDatabase } from '../library/clipboard-database.ts'
@@ -41,6 +41,8 @@ import { UnstoredCopies } from './unstored-copies.ts'
 const POLL_MS = 100
 /** Programs put a copy on the clipboard in two or three steps: the last one counts. */
 const SETTLE_MS = 10
+/** While the clipboard is read, nothing can be pasted. */
+const SNAPSHOT_MS = 2000
 /** After a burst of copies, retention runs once. */
 const RETENTION_DELAY_MS = 2000
 /** Once the start is over. */
@@ -94,6 +96,8 @@ export class ClipboardMonitor {
   /** Replaced when the monitor stops: work that began before must not go on. */
   #life = {}
   #isOver = false
+  /** The clipboard could not be read in time. */
+  #isSlow = false
   #isReadingAhead = false
 
   /** The last copy that a rule of the user's has taken back: nothing but a copy of something else lets it in. */
@@ -279,10 +283,10 @@ export class ClipboardMonitor {
   async #pollWhenRead(): Promise<void> {
     const { port } = this.#clipboard
     if (this.#isReadingAhead) return
-    if (port.readAhead) {
+    if (this.#isSlow && port.readAhead) {
       this.#isReadingAhead = true
       await port.readAhead().catch(() => {}) // The poll tells what is wrong.
-      this.#isReadingAhead = false
+      this.#isReadingAhead = this.#isSlow = false
     }
     await this.#clipboard.runExclusively(() => this.#poll())
   }
@@ -294,6 +298,7 @@ export class ClipboardMonitor {
       this.#lastFailure = ''
       return outcome
     } catch (error) {
+      this.#isSlow = error instanceof TimeLimitError
       const failure = String(error)
       // Ten lines a second would say no more than the first.
       if (failure !== this.#lastFailure) console.error('[clipboard] poll failed:', error)
@@ -321,7 +326,7 @@ export class ClipboardMonitor {
     if (port.serial !== null && port.serial === seen.lastSerial) return 'seen-before'
 
     const life = this.#life
-    const snapshot = await port.snapshot()
+    const snapshot = await withinLimit(port.snapshot(), SNAPSHOT_MS)
     if (life !== this.#life) return 'failed'
     const signature = computePollSignature(snapshot, tools.platform, seen.imageFingerprintCache, now)
     const isSame = signature?.sig === seen.lastPollSig

@@ -24,12 +24,10 @@ interface Contents {
   formats: string[]
   targets: string[]
   bytes: Map<string, Uint8Array>
-  /** Nothing else was copied while this was read. */
-  isWhole: boolean
 }
 
 let serial = 0
-let contents: Contents = { serial: -1, formats: [], targets: [], bytes: new Map(), isWhole: false }
+let contents: Contents = { serial: -1, formats: [], targets: [], bytes: new Map() }
 let reader: CopyReader
 const changeWaiters = new Set<() => void>()
 
@@ -40,8 +38,6 @@ export function watchClipboard(): void {
     core.tell('clipboard.changed', serial)
     for (const done of changeWaiters) done()
     changeWaiters.clear()
-    // At once, since another copy may follow in a moment. Under Wayland each reading starts a tool.
-    if (!hasLayers() && !owner?.isOwner) currentContents().catch(() => {})
   })
 }
 
@@ -72,8 +68,7 @@ async function readContents(): Promise<Contents> {
   const formats = advertisedFormats(targets)
   const wanted = formatsToRead(formats)
   const read = await Promise.all(wanted.map((format) => readFormat(format, targets)))
-  const bytes = new Map(wanted.map((format, index) => [format, read[index]!]))
-  return { serial: now, formats, targets, bytes, isWhole: now === serial }
+  return { serial: now, formats, targets, bytes: new Map(wanted.map((format, index) => [format, read[index]!])) }
 }
 
 let reading: Promise<Contents> | undefined
@@ -143,8 +138,7 @@ async function write(flavours: readonly [format: string, bytes: Uint8Array][]): 
   await changed
   // The program reads back what it writes; what we own needs no way through the system.
   const targets = offers.map(({ target }) => target)
-  if (owner!.isOwner)
-    contents = { serial, targets, formats: advertisedFormats(targets), bytes: new Map(flavours), isWhole: true }
+  if (owner!.isOwner) contents = { serial, targets, formats: advertisedFormats(targets), bytes: new Map(flavours) }
   return serial
 }
 
@@ -220,11 +214,8 @@ export const clipboardOperations = {
     }
   },
   'clipboard.load': async (wanted, formats) => {
-    const { serial: of, targets, bytes, isWhole } = contents
-    if (wanted !== of) return null
-    // What was read in time is good also when the next copy has come meanwhile.
-    if (isWhole && formats.every((format) => bytes.has(format))) return formats.map((format) => bytes.get(format)!)
-    if (wanted !== serial) return null
+    const { serial: of, targets, bytes } = contents
+    if (wanted !== of || wanted !== serial) return null
     const loaded = await Promise.all(
       formats.map(async (format) => {
         const known = bytes.get(format) ?? (await readFormat(format, targets))
