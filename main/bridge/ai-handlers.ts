@@ -65,7 +65,7 @@ export function aiHandlers(services: AiServices) {
     },
     'ai:lastError': () => lastError,
     'ai:searchModel': () => {
-      if (embeddingService.isReady()) return 'ready'
+      if (embeddingService.isOn()) return 'ready'
       if (embeddingService.hasModel()) return 'at-next-start'
       return desktop.app.info.isPackaged ? 'left-out' : 'to-fetch'
     },

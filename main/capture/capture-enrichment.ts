@@ -6,7 +6,7 @@ import { holdsKey } from '../../packages/shared/key-texts.ts'
 import { inferUrlPageTitleFromBrowserContext } from '../../packages/shared/page-titles.ts'
 import { detectProvenance } from '../../packages/shared/provenance.ts'
 import { videoLinkThumbnailUrl } from '../../packages/shared/youtube-links.ts'
-import { isMarkedByPasswordManager } from '../../packages/shared/sensitive-content.ts'
+import { isMarkedByPasswordManager, MAX_TEXT_SCAN } from '../../packages/shared/sensitive-content.ts'
 import { addToClip, isPresent, type CaptureContext } from './capture-context.ts'
 import { enrichFileClip } from './files/file-clips.ts'
 import { takeSnapshots } from './file-transfers.ts'
@@ -18,8 +18,6 @@ import { fetchImageAsDataUrl, unfurlUrl } from './link-previews.ts'
 import { detectEntitiesNative, mightContainEntities } from './native-entities.ts'
 
 const MAX_ENTITIES = 8
-/** A secret is short, or shows at the beginning. */
-const LOOKED_THROUGH = 4000
 
 /** Asks the system and the web about a copy. Tests answer in their place. */
 export interface Lookups {
@@ -124,10 +122,9 @@ async function previewLink(context: EnrichmentContext, capture: StoredCapture): 
   if (!isPresent(context, item.id)) return
   const title = page.pageTitle?.trim()
   // Its address alone would let the page of the shelf call whatever host the copied page names.
-  const thumbnail = picture
   addVisual(context, item.id, {
     ...(title && typeof storedMetadata(context, item.id).pageTitle !== 'string' && { pageTitle: title }),
-    ...(thumbnail && { thumbnail }),
+    ...(picture && { thumbnail: picture }),
   })
 }
 
@@ -212,7 +209,7 @@ async function probeSensitivity(context: EnrichmentContext, capture: StoredCaptu
   const text = getPlainText(clip)
   if (!context.cloud || !aiEnabled || !detectSensitiveContent || !isText(clip) || !text.trim()) return
   if (isSecret(context, capture) || holdsKey(text)) return
-  const reply = await context.cloud.aiComplete({ action: 'classify', text: text.slice(0, LOOKED_THROUGH) })
+  const reply = await context.cloud.aiComplete({ action: 'classify', text: text.slice(0, MAX_TEXT_SCAN) })
   if (/^\s*yes\b/i.test(reply)) addToClip(context, item.id, { sensitive: true })
 }
 

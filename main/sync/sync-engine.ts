@@ -48,9 +48,9 @@ export interface SyncEngine {
   connectivityRestored(): void
   cleanupManagedAssets(): Promise<void>
 
-  /** `handoff`: the user copied it just now. `flags`: the user pinned it or made it a favourite, or no longer. */
   /** The user has copied this: whatever other devices delete meanwhile, they cannot mean this copy. */
   noteCopy(item: Pick<ClipboardItem, 'hash' | 'metadata'>): void
+  /** `handoff`: the user copied it just now. `flags`: the user pinned it or made it a favourite, or no longer. */
   pushItem(item: ClipboardItem, options?: { handoff?: boolean; flags?: boolean }): Promise<void>
   patchItemMetadata(item: ClipboardItem, options?: { silent?: boolean; force?: boolean }): Promise<void>
   publishCopyEvent(item: ClipboardItem): Promise<void>

@@ -86,6 +86,11 @@ export class EmbeddingService {
     this.scheduleIndex(FIRST_BATCH_AFTER_MS)
   }
 
+  /** Whether the model is loaded, or on its way. */
+  isOn(): boolean {
+    return this.worker !== null
+  }
+
   isReady(): boolean {
     return this.ready
   }

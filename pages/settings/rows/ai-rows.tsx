@@ -22,10 +22,11 @@ function SmartSearchDetail() {
   const { smartSearchEnabled } = useAppSettings()
   const [state, setState] = useState<SearchModelState>('ready')
   useEffect(() => {
+    if (!smartSearchEnabled) return
     core()
       .ai.searchModel()
       .then(setState, () => {})
-  }, [])
+  }, [smartSearchEnabled])
   return smartSearchEnabled && state !== 'ready' ? <p>{SEARCH_MODEL_TEXTS[state]}</p> : null
 }
 
