@@ -75,6 +75,8 @@ export interface DesktopWindow extends EventSource<WindowEvents> {
   yieldFocus(): Promise<void>
   /** Asks the system, not a memory of our own calls. */
   isVisible(): Promise<boolean>
+  /** Whether a shown window without the focus lies under others, is minimised or stands on another workspace. */
+  isCovered(): Promise<boolean>
 
   setResizable(on: boolean): Promise<void>
   setOpacity(opacity: number): Promise<void>

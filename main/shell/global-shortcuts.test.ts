@@ -9,7 +9,7 @@ emptyDataFolder()
 /** A system where other programs hold some keys. */
 function shortcuts(taken: string[] = []) {
   const desktop = createMemoryDesktop()
-  const overlay = { toggleOverlay: vi.fn(() => true) }
+  const overlay = { toggleOverlay: vi.fn(async () => true) }
   const { shortcuts: port } = desktop
   const registered = new Set<string>()
   vi.spyOn(port, 'register').mockImplementation(async (key) => {

@@ -133,7 +133,7 @@ export function createGlobalShortcuts({ desktop, overlay }: GlobalShortcutsDeps)
       purpose: 'Show the clipboard history',
       line: `shortcut callback fired: ${accelerator}`,
       action: 'toggle_overlay',
-      act: () => overlay.toggleOverlay(getSettings()),
+      act: () => void overlay.toggleOverlay(getSettings()),
     })
     const isRegistered = ok && !(await isLost([accelerator]))
     note(accelerator, `registerGlobalShortcut(${accelerator}) → ok=${ok} isRegistered=${isRegistered}`)

@@ -48,6 +48,7 @@ export interface HelperOperations {
   'window.destroy'(id: number): void
   'window.yieldFocus'(id: number): void
   'window.isVisible'(id: number): boolean
+  'window.isCovered'(id: number): boolean
   'window.setResizable'(id: number, on: boolean): void
   'window.setOpacity'(id: number, opacity: number): void
   'window.setClickThrough'(id: number, on: boolean): void

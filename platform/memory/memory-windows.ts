@@ -18,6 +18,7 @@ export class MemoryWindow extends Emitter<WindowEvents> implements DesktopWindow
   isLoading = false
   visible = false
   focused = false
+  covered = false
   resizable: boolean
   opacity = 1
   clickThrough = false
@@ -56,12 +57,13 @@ export class MemoryWindow extends Emitter<WindowEvents> implements DesktopWindow
   show = () => this.#set('show', [], () => void ((this.visible = true), (this.focused = true)))
   showInactive = () => this.#set('showInactive', [], () => void (this.visible = true))
   hide = () => this.#set('hide', [], () => void ((this.visible = false), (this.focused = false)))
-  focus = () => this.#set('focus', [], () => void (this.focused = this.visible))
+  focus = () => this.#set('focus', [], () => void ((this.focused = this.visible), (this.covered &&= !this.visible)))
   moveToFront = () => this.#set('moveToFront', [], () => {})
   restore = () => this.#set('restore', [], () => {})
   close = () => this.#set('close', [], () => this.end())
   yieldFocus = () => this.#set('yieldFocus', [], () => void (this.focused = false))
   isVisible = async () => (await this.#do('isVisible', [], () => this.visible)) ?? false
+  isCovered = async () => (await this.#do('isCovered', [], () => this.covered)) ?? false
 
   destroy(): Promise<void> {
     return this.calls.run('window.destroy', [this], () => this.end())

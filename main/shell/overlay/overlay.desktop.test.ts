@@ -78,12 +78,12 @@ afterAll(async () => {
 })
 
 it('stands along the bottom of the screen with the focus, and gives the focus back as soon as it leaves', async () => {
-  expect(overlay.toggleOverlay(SETTINGS)).toBe(true)
+  expect(await overlay.toggleOverlay(SETTINGS)).toBe(true)
   await expectOnScreen('1152×378 at 144,522')
   await expectFront('Vellumate')
   await wait(500)
 
-  expect(overlay.toggleOverlay(SETTINGS)).toBe(false)
+  expect(await overlay.toggleOverlay(SETTINGS)).toBe(false)
   const start = performance.now()
   await expectFront('Another program', SLIDE_MS - 80)
   expect(performance.now() - start).toBeLessThan(SLIDE_MS)
@@ -107,6 +107,23 @@ it('takes the keyboard back at a click after another program had it', async () =
   overlay.hideOverlay()
   await expectFront('A third program')
   await expectOnScreen('hidden')
+})
+
+it('comes forward when asked for while a program covers it', async () => {
+  await overlay.showOnboardingPanel(SETTINGS)
+  await expectFront('Vellumate')
+  const third = display.open('gjs', '-c', THIRD_PROGRAM)
+  onTestFinished(() => void third.kill())
+  await expectFront('A third program')
+  expect(await overlay.toggleOverlay(SETTINGS)).toBe(true)
+  await expectFront('Vellumate')
+  // What is seen is hidden, also while the user works beside it.
+  await display.run('xdotool', 'search', '--name', '^Another program$', 'windowmove', '0', '0', 'windowfocus')
+  await expectFront('Another program')
+  await wait(500)
+  expect(await overlay.toggleOverlay(SETTINGS)).toBe(false)
+  await expectOnScreen('hidden')
+  await overlay.restoreShelfBounds(SETTINGS)
 })
 
 it('is all there or all gone after quick toggling', async () => {
@@ -195,7 +212,7 @@ it('is there again after all that stands behind its window was killed', async ()
   process.kill(Number(await display.run('pgrep', '-P', String(process.pid), 'vellumate')), 'SIGKILL')
   await until(async () => expect([null, old]).not.toContain(overlay.getOverlayWindow()))
   expect(overlay.isOverlayVisible()).toBe(false)
-  expect(overlay.toggleOverlay(SETTINGS)).toBe(true)
+  expect(await overlay.toggleOverlay(SETTINGS)).toBe(true)
   await expectOnScreen('1152×378 at 144,522')
   await expectFront('Vellumate')
 })

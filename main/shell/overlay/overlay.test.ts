@@ -42,7 +42,7 @@ it('slides the shelf in from the edge and out again, and gives the focus back at
   const { desktop, overlay, updates, told, window } = setUp()
   expect(window()).toMatchObject({ bounds: SHELF, visible: false, resizable: false })
 
-  expect(overlay.toggleOverlay(SETTINGS)).toBe(true)
+  expect(await overlay.toggleOverlay(SETTINGS)).toBe(true)
   expect(overlay.isOverlayVisible()).toBe(true)
   expect(told()).toEqual(['app:navigate /', 'overlay:visibility true'])
   expect(updates.requestBackgroundUpdateCheck).toHaveBeenCalledOnce()
@@ -54,7 +54,7 @@ it('slides the shelf in from the edge and out again, and gives the focus back at
   await pass(SLIDE_MS)
   expect(window().bounds).toEqual(SHELF)
 
-  expect(overlay.toggleOverlay(SETTINGS)).toBe(false)
+  expect(await overlay.toggleOverlay(SETTINGS)).toBe(false)
   expect(overlay.isOverlayVisible()).toBe(false)
   await pass()
   expect(window()).toMatchObject({ focused: false, visible: true })
@@ -69,7 +69,7 @@ it('slides the shelf in from the edge and out again, and gives the focus back at
 it('is there and gone at once for users who want no animations', async () => {
   const { desktop, overlay, window } = setUp()
   desktop.screen.next = { ...desktop.screen.next, reducesMotion: true }
-  overlay.toggleOverlay(SETTINGS)
+  void overlay.toggleOverlay(SETTINGS)
   await pass()
   expect(window()).toMatchObject({ bounds: SHELF, visible: true, focused: true })
   overlay.hideOverlay()
@@ -79,11 +79,24 @@ it('is there and gone at once for users who want no animations', async () => {
 
 it('only takes the focus at a second press within half a second', async () => {
   const { overlay, window } = setUp()
-  overlay.toggleOverlay(SETTINGS)
+  void overlay.toggleOverlay(SETTINGS)
   await pass(300)
-  expect(overlay.toggleOverlay(SETTINGS)).toBe(true)
+  expect(await overlay.toggleOverlay(SETTINGS)).toBe(true)
   await pass(SLIDE_MS)
   expect(window()).toMatchObject({ bounds: SHELF, focused: true })
+})
+
+it('comes forward when others cover it, and is hidden only by the next press', async () => {
+  const { overlay, window, told } = setUp()
+  void overlay.showOnboardingPanel(SETTINGS)
+  await pass(1000)
+  told()
+  Object.assign(window(), { covered: true, focused: false })
+  expect(await overlay.toggleOverlay(SETTINGS)).toBe(true)
+  expect(window()).toMatchObject({ bounds: ONBOARDING, visible: true, focused: true })
+  expect(told()).toEqual([])
+  await pass(500)
+  expect(await overlay.toggleOverlay(SETTINGS)).toBe(false)
 })
 
 it('never stays half out, however shows and hides follow each other', async () => {
@@ -244,7 +257,7 @@ it('rebuilds a window whose page was lost, three times in two minutes', async ()
   await pass(1000)
   expect(window()).toBeNull()
   // The next summon does it.
-  expect(overlay.toggleOverlay(SETTINGS)).toBe(true)
+  expect(await overlay.toggleOverlay(SETTINGS)).toBe(true)
   await pass(SLIDE_MS)
   expect(window()).toMatchObject({ bounds: SHELF, visible: true })
 
@@ -291,7 +304,7 @@ it('does nothing without a window', async () => {
     overlay.createOverlayWindow(SETTINGS)
     throw new Error('no pages')
   })
-  expect(overlay.toggleOverlay(SETTINGS)).toBe(false)
+  expect(await overlay.toggleOverlay(SETTINGS)).toBe(false)
   await overlay.showOverlay()
   await overlay.showAiResultPanel(SETTINGS)
   overlay.hideOverlay()

@@ -207,7 +207,8 @@ export function createOverlay({ desktop, events, updates }: OverlayDeps) {
     })
   }
 
-  function toggleOverlay(settings: AppSettings): boolean {
+  /** Returns whether the overlay is there afterwards. What others cover is not there for the user: it comes forward. */
+  async function toggleOverlay(settings: AppSettings): Promise<boolean> {
     overlayLog('toggleOverlay fired')
     if (!overlayWindow.isUsable) {
       overlayLog('recreating window (lost/crashed)')
@@ -217,13 +218,22 @@ export function createOverlay({ desktop, events, updates }: OverlayDeps) {
       void showOverlay(settings)
       return true
     }
-    if (performance.now() - lastSummonAt < SUMMON_GUARD_MS) {
-      overlayLog('toggle ignored — within summon debounce window')
-      void overlayWindow.current?.focus()
-      return true
+    const window = overlayWindow.current!
+    const isRecent = performance.now() - lastSummonAt < SUMMON_GUARD_MS
+    if (isRecent) overlayLog('toggle ignored — within summon debounce window')
+    else {
+      const mine = turn
+      const isCovered = await window.isCovered().catch(() => false)
+      if (turn !== mine) return isVisible
+      if (!isCovered) {
+        hideOverlay()
+        return false
+      }
+      overlayLog('covered: brought forward')
+      lastSummonAt = performance.now()
     }
-    hideOverlay()
-    return false
+    void window.focus()
+    return true
   }
 
   /** A window whose page has stopped drawing is replaced. */

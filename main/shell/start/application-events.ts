@@ -76,7 +76,7 @@ export function answerLaunches(desktop: Desktop, { overlay, shortcuts }: CoreSer
   const { app } = desktop
   app.on('second-launch', (argv) => {
     tryReferral(() => captureReferralFromArgv(argv))
-    overlay.toggleOverlay(getSettings())
+    void overlay.toggleOverlay(getSettings())
   })
   app.on('open-url', (url) => tryReferral(() => captureReferralFromUrl(url)))
   app.on('activate', () => {

@@ -9,6 +9,7 @@ import type { DesktopWindowKind, WindowOptions } from '../../windows.ts'
 import type { HelperOperations } from '../protocol.ts'
 import type { Served } from '../wire.ts'
 import { core } from './core.ts'
+import { bringToWorkspace, isCovered, isStandIn } from './covered.ts'
 import { matches } from './keys.ts'
 import { hasLayers, Layer } from './layers.ts'
 import { setRules } from './page-context.ts'
@@ -115,8 +116,7 @@ class HelperWindow {
   #rememberFocused(): void {
     const active = Gdk.Screen.get_default()!.get_active_window()
     if (!active || active === this.frame.get_window()) return
-    // While a native Wayland window is in front, GNOME names one of a single point that nobody sees.
-    if (isWaylandSession && active.get_width() === 1) {
+    if (isStandIn(active)) {
       this.#focusedBefore = null
       return
     }
@@ -142,6 +142,7 @@ class HelperWindow {
   }
 
   focus(): void {
+    bringToWorkspace(this.frame)
     this.frame.present_with_time(serverTime())
     this.page.view.grab_focus()
   }
@@ -162,6 +163,10 @@ class HelperWindow {
 
   isVisible(): boolean {
     return this.frame.get_window()?.is_viewable() ?? false
+  }
+
+  isCovered(): boolean {
+    return !this.#layer && isCovered(this.frame, this.frame.get_type_hint() === Gdk.WindowTypeHint.UTILITY)
   }
 
   /**
@@ -309,6 +314,7 @@ export const windowOperations = {
   'window.destroy': (id) => windows.get(id)?.frame.destroy(),
   'window.yieldFocus': (id) => find(id).yieldFocus(),
   'window.isVisible': (id) => windows.get(id)?.isVisible() ?? false,
+  'window.isCovered': (id) => windows.get(id)?.isCovered() ?? false,
   'window.setResizable': (id, on) => {
     // A frameless window has nothing to be resized by, and GTK would shrink it to its contents.
     if (find(id).kind !== 'overlay') find(id).frame.set_resizable(on)
