@@ -27,7 +27,7 @@ interface World {
 
 async function memoryWorld(): Promise<World> {
   const desktop = createMemoryDesktop()
-  desktop.secrets.serviceWorks = false
+  desktop.secrets.service = 'missing'
   return {
     desktop,
     lendsKeys: true,

@@ -2,7 +2,7 @@ import { mkdirSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { appFolders } from '../../platform/folders.ts'
 import { isUnreadable, refuseUnreadable } from './store/clip-content.ts'
-import { createAtRestCipher, type KeySealer } from './store/at-rest-cipher.ts'
+import { createAtRestCipher, keyFileForm, type KeySealer } from './store/at-rest-cipher.ts'
 import * as backfills from './upkeep/backfills.ts'
 import { finishChanges } from './deletion/bulk-changes.ts'
 import * as captions from './ai/caption-work.ts'
@@ -70,6 +70,9 @@ export class ClipboardDatabase {
       throw error
     }
   }
+
+  /** How the key lies on the disk, for who has to open the secret storage before the library. */
+  static readonly keyForm = () => keyFileForm(appFolders().data)
 
   private on<Rest extends unknown[], Result>(operation: (store: Store, ...rest: Rest) => Result) {
     return (...rest: Rest): Result => operation(this.store, ...rest)

@@ -1,14 +1,12 @@
 import { sealText, unsealText } from '../sealing.ts'
-import type { Secrets } from '../secrets.ts'
+import type { Secrets, SecretsState } from '../secrets.ts'
 import type { HelperProcess } from './helper-process.ts'
-
-/** A use that found the storage unavailable tries it again, but not more often than this. */
-const RETRY_MS = 30_000
 
 export class LinuxSecrets implements Secrets {
   #key: Uint8Array | undefined
-  #opening: Promise<void> | undefined
-  #triedAt = 0
+  /** One attempt follows the other: two at once could each make a key. */
+  #last: Promise<unknown> = Promise.resolve()
+  #asking: Promise<SecretsState> | undefined
 
   constructor(readonly helper: HelperProcess) {}
 
@@ -16,20 +14,22 @@ export class LinuxSecrets implements Secrets {
     return this.#key !== undefined
   }
 
-  open(): Promise<void> {
-    return (this.#opening ??= this.#readKey().finally(() => (this.#opening = undefined)))
+  open({ ask } = { ask: false }): Promise<SecretsState> {
+    if (ask && this.#asking) return this.#asking
+    const attempt = this.#last.then(() => (this.#key ? 'open' : this.#readKey(ask)))
+    this.#last = attempt
+    if (ask) this.#asking = attempt.finally(() => (this.#asking = undefined))
+    return attempt
   }
 
-  async refresh(): Promise<void> {
-    if (!this.available) await this.open()
-  }
-
-  async #readKey(): Promise<void> {
-    this.#triedAt = Date.now()
+  async #readKey(ask: boolean): Promise<SecretsState> {
     try {
-      this.#key = (await this.helper.ask('secrets.key')) ?? undefined
+      const found = await this.helper.ask('secrets.key', ask)
+      if (typeof found === 'string') return found
+      this.#key = found
+      return 'open'
     } catch {
-      // A helper that is lost or a service that fails: unavailable for now.
+      return 'missing' // The helper was lost.
     }
   }
 
@@ -42,8 +42,7 @@ export class LinuxSecrets implements Secrets {
   }
 
   #use(): Uint8Array {
-    if (this.#key) return this.#key
-    if (Date.now() - this.#triedAt > RETRY_MS) void this.open()
-    throw new Error('The system’s secret storage is unavailable')
+    if (!this.#key) throw new Error('The system’s secret storage is unavailable')
+    return this.#key
   }
 }

@@ -109,8 +109,8 @@ export interface HelperOperations {
 
   'drag.start'(window: number, paths: readonly string[], icon: Uint8Array | null): void
 
-  /** The user's sealing key, made on the first call ever; null where no storage is to be had. */
-  'secrets.key'(): Uint8Array | null
+  /** The user's sealing key, made on the first call ever, or why there is none; asks the user only with `ask`. */
+  'secrets.key'(ask: boolean): Uint8Array | 'locked' | 'missing'
 }
 
 export interface WireSchemeAnswer {

@@ -10,7 +10,7 @@ import type { Media, SchemeAnswer, SchemeHandler } from '../media.ts'
 import type { MenuAction, MenuTemplate, Menus } from '../menus.ts'
 import type { ActiveWindow, Display, Screen, ScreenEvents, ScreenLook, ThemeSource } from '../screen.ts'
 import { SEALING_KEY_BYTES, sealText, unsealText } from '../sealing.ts'
-import type { Secrets } from '../secrets.ts'
+import type { Secrets, SecretsState } from '../secrets.ts'
 import type { Shortcuts } from '../shortcuts.ts'
 import type { Updater, UpdaterEvents, UpdaterOptions } from '../updater.ts'
 import type { DesktopWindow } from '../windows.ts'
@@ -265,8 +265,10 @@ class MemoryMedia implements Media {
 }
 
 class MemorySecrets implements Secrets {
-  /** What the system's storage can do; taken in by `open` and `refresh`. */
-  serviceWorks = true
+  /** How the system's storage is; taken in by `open`. */
+  service: SecretsState = 'open'
+  /** What the user does when asked to unlock it. */
+  unlocks = true
   available = false
 
   constructor(
@@ -274,8 +276,12 @@ class MemorySecrets implements Secrets {
     readonly key: Uint8Array,
   ) {}
 
-  open = () => this.calls.run('secrets.open', [], () => void (this.available = this.serviceWorks))
-  refresh = () => this.calls.run('secrets.refresh', [], () => void (this.available ||= this.serviceWorks))
+  open = (wish = { ask: false }) =>
+    this.calls.run('secrets.open', [wish], () => {
+      if (this.service === 'locked' && wish.ask && this.unlocks) this.service = 'open'
+      this.available ||= this.service === 'open'
+      return this.available ? 'open' : this.service
+    })
 
   seal(text: string): Uint8Array {
     this.#check()

@@ -26,8 +26,17 @@ export interface AtRestCipher {
   decrypt(text: string): string
 }
 
+const keyFileIn = (folder: string) => join(folder, 'vellumate.key')
+
+/** How the library's key lies in the data folder: it is made with the first clip, sealed where the system can. */
+export function keyFileForm(folder: string): 'none' | 'plain' | 'sealed' {
+  const bytes = readKeyFile(keyFileIn(folder))
+  if (!bytes) return 'none'
+  return plainKey(bytes) ? 'plain' : 'sealed'
+}
+
 export function createAtRestCipher(folder: string, secrets?: KeySealer): AtRestCipher {
-  const keyFile = join(folder, 'vellumate.key')
+  const keyFile = keyFileIn(folder)
   let loaded: Buffer | undefined
   const loadOrCreateKey = () => (loaded ??= readKey(keyFile, secrets) ?? createKey(keyFile, secrets))
   return {
@@ -71,18 +80,25 @@ function keyFromText(text: string): Buffer | undefined {
   return bytes.length === KEY_BYTES ? bytes : undefined
 }
 
-function readKey(keyFile: string, secrets?: KeySealer): Buffer | undefined {
-  let bytes: Buffer
+function readKeyFile(keyFile: string): Buffer | undefined {
   try {
-    bytes = readFileSync(keyFile)
+    return readFileSync(keyFile)
   } catch (error) {
     // Only a file that is not there may be made again: a new key would leave the whole library unreadable.
     if ((error as NodeJS.ErrnoException).code === 'ENOENT') return undefined
     throw error
   }
+}
+
+function plainKey(bytes: Buffer): Buffer | undefined {
   const text = bytes.toString('utf8').trim()
-  const plain = text.length === 44 && /^[A-Za-z0-9+/]{43}=$/.test(text) ? keyFromText(text) : undefined
-  if (plain) return plain
+  return text.length === 44 && /^[A-Za-z0-9+/]{43}=$/.test(text) ? keyFromText(text) : undefined
+}
+
+function readKey(keyFile: string, secrets?: KeySealer): Buffer | undefined {
+  const bytes = readKeyFile(keyFile)
+  const plain = bytes && plainKey(bytes)
+  if (!bytes || plain) return plain
   if (!secrets?.available) throw new Error('Vellumate encryption key is sealed but safe storage is unavailable')
   let opened: Buffer | undefined
   try {

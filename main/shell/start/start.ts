@@ -21,7 +21,9 @@ import {
   setCrashReportingEnabled,
   startCrashSession,
 } from '../../core/crash-reporting.ts'
+import { openKeyringForAccount } from '../../core/keyring.ts'
 import { getSettings, updateSettings } from '../../core/settings-store.ts'
+import { ClipboardDatabase } from '../../library/clipboard-database.ts'
 import { startBackupSchedule } from '../../library/upkeep/backups.ts'
 import { answerLaunches, installLifeCycle, type Running } from './application-events.ts'
 import { captureShelf } from './capture-mode.ts'
@@ -40,6 +42,7 @@ import { watchUnnoticedSleep } from './unnoticed-sleep.ts'
 const DAY_MS = 24 * 3_600_000
 const FIRST_SHOW_MS = 900
 const SHORTCUT_CHECK_MS = 5000
+const KEYRING_CHECK_MS = 30_000
 /** The shelf is drawn first. */
 const TIDY_AFTER_MS = 3000
 
@@ -83,7 +86,9 @@ async function startUp(
     permissions: ['clipboard-read', 'clipboard-sanitized-write', 'notifications', 'media'],
   })
 
-  await secrets.open()
+  // The first key is sealed where that needs no question.
+  const keyForm = ClipboardDatabase.keyForm()
+  if (keyForm !== 'plain') await secrets.open({ ask: keyForm === 'sealed' })
   const library = await openLibrary(desktop, getSettings().databasePath, checked)
   if (!library) return app.quit()
   keepHistoryWithoutSettings(desktop, library)
@@ -171,8 +176,8 @@ function startCapture(services: CoreServices, settings: AppSettings): void {
     void isFastScreenshotCaptureActive().then((active) => (active ? undefined : applyFastScreenshotCapture(true)))
 }
 
-function startServices({ embeddingService, syncEngine, updates }: CoreServices, settings: AppSettings): void {
-  void syncEngine.restoreAccount()
+function startServices({ desktop, embeddingService, syncEngine, updates }: CoreServices, settings: AppSettings): void {
+  void openKeyringForAccount(desktop.secrets).then(() => syncEngine.restoreAccount())
   if (settings.checkForUpdatesAutomatically) updates.startUpdateChecker()
 
   startSearchByMeaning({ embeddingService }, settings)
@@ -225,7 +230,7 @@ function watchSystem({ desktop, shortcuts, syncEngine, updates }: CoreServices):
   const wake = () => {
     repair()
     // The account's credential may be readable only now.
-    void secrets.refresh().then(() => syncEngine.connectivityRestored())
+    void openKeyringForAccount(secrets).then(() => syncEngine.connectivityRestored())
     updates.requestBackgroundUpdateCheck()
   }
   screen.on('resume', wake)
@@ -233,8 +238,13 @@ function watchSystem({ desktop, shortcuts, syncEngine, updates }: CoreServices):
   screen.on('displays-changed', repair)
   const stopWatchingSleep = watchUnnoticedSleep(wake)
   const timer = setInterval(repair, SHORTCUT_CHECK_MS)
+  const keyringTimer = setInterval(() => {
+    if (secrets.available) return
+    void openKeyringForAccount(secrets).then(() => secrets.available && syncEngine.connectivityRestored())
+  }, KEYRING_CHECK_MS)
   return () => {
     clearInterval(timer)
+    clearInterval(keyringTimer)
     stopWatchingSleep()
   }
 }

@@ -54,7 +54,8 @@ async function run({ hasKeyring = true } = {}) {
       },
     )
   const { secrets } = createMemoryDesktop({ secretKey })
-  if (hasKeyring) await secrets.open()
+  if (!hasKeyring) secrets.service = 'missing'
+  await secrets.open()
   const context = {
     secrets,
     published,
@@ -64,7 +65,15 @@ async function run({ hasKeyring = true } = {}) {
   } as unknown as SyncContext
   const session = createAccountSession(context, { configuration: STAND_IN_BACKEND, standIn: cloud.address })
   sessions.push(session)
-  return { session, steps, state: () => state, unlock: () => secrets.open() }
+  return {
+    session,
+    steps,
+    state: () => state,
+    unlock: () => {
+      secrets.service = 'open'
+      return secrets.open()
+    },
+  }
 }
 
 describe('signing in and out', () => {

@@ -2,6 +2,7 @@ import { SIGNED_OUT_STATE } from '../../../packages/shared/sync-records.ts'
 import { track } from '../../core/analytics.ts'
 import { setBackendSession } from '../../core/backend-functions.ts'
 import { CLOUD_STAND_IN, FIREBASE_CONFIG, sessionTokenUrl } from '../../core/configuration.ts'
+import { openKeyringForAccount } from '../../core/keyring.ts'
 import { getSettings } from '../../core/settings-store.ts'
 import { shownText } from '../../core/shown-text.ts'
 import { createKeptSession, createStoredSignIn, isAccountKept } from '../../core/stored-sign-in.ts'
@@ -166,6 +167,7 @@ export function createAccountSession(context: SessionContext, { configuration, s
   ): Promise<void> {
     const run = async () => {
       try {
+        await openKeyringForAccount(secrets, { isSigningIn: true })
         const started = await ensureFirebase()
         published.emitState({ status: 'syncing', error: null })
         const signedIn = await prove(started.identity)

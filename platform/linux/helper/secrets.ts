@@ -33,16 +33,18 @@ async function soon<Answer>(ask: (cancellable: Gio.Cancellable) => Promise<Answe
 const findKey = async (service: Service) =>
   (await soon((stop) => service.search(schema, ATTRIBUTES, Secret.SearchFlags.ALL, stop)))[0]
 
-async function unlock(service: Service, thing: Lockable): Promise<void> {
-  if (thing.get_locked()) await service.unlock([thing], null)
-  if (thing.get_locked()) throw new Error('The user left the storage locked')
+class LockedError extends Error {}
+
+async function unlock(service: Service, thing: Lockable, ask: boolean): Promise<void> {
+  if (thing.get_locked() && ask) await service.unlock([thing], null)
+  if (thing.get_locked()) throw new LockedError()
 }
 
 /**
  * A second key would make everything sealed so far unreadable. So one is made only when the service says that there is
  * none, never when it is locked, broken or silent.
  */
-async function sealingKey(): Promise<Uint8Array | null> {
+async function sealingKey(ask: boolean): Promise<Uint8Array | 'locked' | 'missing'> {
   try {
     const service = await soon((stop) => Secret.Service.get(Secret.ServiceFlags.OPEN_SESSION, stop))
     let item = await findKey(service)
@@ -52,16 +54,18 @@ async function sealingKey(): Promise<Uint8Array | null> {
       const usual = await soon((stop) =>
         Secret.Collection.for_alias(service, COLLECTION_DEFAULT, CollectionFlags.NONE, stop),
       )
-      if (usual) await unlock(service, usual)
+      if (usual) await unlock(service, usual, ask)
+      // The service would ask for the password of a new storage.
+      else if (!ask) return 'locked'
       item = await findKey(service)
     }
-    if (!item) return await makeKey()
-    await unlock(service, item)
+    if (!item) return (await makeKey().catch(() => null)) ?? 'locked'
+    await unlock(service, item, ask)
     await soon((stop) => item.load_secret(stop))
     const key = GLib.base64_decode(item.get_secret()?.get_text() ?? '')
-    return key.length === KEY_BYTES ? key : null
-  } catch {
-    return null
+    return key.length === KEY_BYTES ? key : 'missing'
+  } catch (error) {
+    return error instanceof LockedError ? 'locked' : 'missing'
   }
 }
 
