@@ -1,4 +1,4 @@
-import { useState, type KeyboardEvent } from 'react'
+import type { KeyboardEvent } from 'react'
 import { HEARD_ABOUT_DETAIL_MAX, HEARD_ABOUT_OPTIONS } from '../../packages/shared/feedback-choices.ts'
 import type { OnboardingAnswers } from '../../packages/shared/vellumate-api.ts'
 import { CheckIcon } from '../ui/icons.tsx'
@@ -17,28 +17,27 @@ interface PillsProps {
 }
 
 function Pills({ label, choices, isChosen, onPick }: PillsProps) {
-  const [tabStop, setTabStop] = useState(0)
   const hasAnswer = choices.some(({ id }) => isChosen(id))
 
-  /** Arrow keys move between the choices, so that one Tab leads on. */
-  function onKeyDown(event: KeyboardEvent<HTMLElement>) {
+  /** Each choice is a stop of the Tab key; arrow keys move between them too. */
+  function onKeyDown(event: KeyboardEvent<HTMLButtonElement>) {
     const step = { ArrowRight: 1, ArrowDown: 1, ArrowLeft: -1, ArrowUp: -1 }[event.key]
     if (!step) return
     event.preventDefault()
-    const pills = event.currentTarget.querySelectorAll('button')
-    pills[(tabStop + step + pills.length) % pills.length]?.focus()
+    const pills = [...(event.currentTarget.parentElement?.querySelectorAll('button') ?? [])]
+    const here = pills.indexOf(event.currentTarget)
+    pills[(here + step + pills.length) % pills.length]?.focus()
   }
 
   return (
-    <div className="choice-pills" role="toolbar" tabIndex={-1} aria-label={label} onKeyDown={onKeyDown}>
+    <div className="choice-pills" role="group" aria-label={label}>
       {choices.map(({ id, label: text, icon: Glyph }, i) => (
         <button
           key={id}
           type="button"
           aria-pressed={isChosen(id)}
-          tabIndex={i === tabStop ? 0 : -1}
-          onFocus={() => setTabStop(i)}
           data-autofocus={(i === 0 && !hasAnswer) || undefined}
+          onKeyDown={onKeyDown}
           onClick={() => onPick(id)}
         >
           {Glyph && <Glyph size={17} />}

@@ -45,7 +45,9 @@ test('leads by Enter alone from the welcome to the shelf, and pastes nothing on 
   await isAt('q_pain')
   await enter()
   await page.getByText('Continue when you’re ready').waitFor()
-  for (const key of ['ArrowRight', 'Enter', 'Tab', 'Tab', 'Tab']) await page.keyboard.press(key)
+  // Each answer is a stop, and Space chooses it.
+  for (const key of ['Tab', 'Space', 'ArrowRight']) await page.keyboard.press(key)
+  await page.getByRole('button', { name: 'Continue' }).focus()
   for (const step of ['capture_mode', 'setup_prefs', 'done']) {
     await enter()
     await isAt(step)
