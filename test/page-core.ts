@@ -77,6 +77,8 @@ export class PageCore {
     'settings:update': (patch) => (this.settings = { ...this.settings, ...patch }),
     'ai:turnOn': (what) => (this.settings = { ...this.settings, aiEnabled: true, [what]: true }),
     'settings:openWindow': () => true,
+    'shortcuts:try': () => true,
+    'shortcuts:areLent': () => true,
     'clipboard:search': ({ query, kind, collectionId }, limit = 50, offset = 0) => {
       const words = query.toLowerCase().split(/\s+/).filter(Boolean)
       const found = this.clips.filter((clip) => {

@@ -28,8 +28,10 @@ import {
 } from '../ui/icons.tsx'
 import { confirmRetentionChange } from '../ui/retention-confirmation.ts'
 import { SegmentedControl } from '../ui/segmented-control.tsx'
-import { isMacPlatform, MOD_KEY, shortcutLabel } from '../ui/shortcut-labels.ts'
+import { isMacPlatform } from '../ui/shortcut-labels.ts'
 import { Switch } from '../ui/switch.tsx'
+import { apply, change } from './applied-settings.ts'
+import { RECOMMENDED_SHORTCUT, ShortcutPresets, useOpenShortcut, type OpenShortcut } from './open-shortcut.tsx'
 import './setup-steps.css'
 
 const THEME_CHOICES: readonly { value: Theme; label: string; icon: Icon }[] = [
@@ -37,9 +39,6 @@ const THEME_CHOICES: readonly { value: Theme; label: string; icon: Icon }[] = [
   { value: 'dark', label: 'Dark', icon: MoonIcon },
   { value: 'light', label: 'Light', icon: SunIcon },
 ]
-
-/** Stored as they read. */
-const SHORTCUT_PRESETS = ['Shift+V', 'Shift+C', 'Alt+V', 'Shift+Space'].map((keys) => `${MOD_KEY}+${keys}`)
 
 const HISTORY_CHOICES = [
   { value: RETENTION_FOREVER_DAYS, label: 'Forever' },
@@ -57,19 +56,6 @@ const RECOMMENDED: Partial<AppSettings> = {
   captureScreenRecordings: true,
   fastScreenshotCapture: true,
 }
-
-/** Changes take effect at once; a failed one leaves the control as it was. A preview changes nothing. */
-async function change(request: () => Promise<AppSettings>) {
-  const { onboardingPreview, setSettings } = useAppStore.getState()
-  if (onboardingPreview) return
-  try {
-    setSettings(await request())
-  } catch (error) {
-    console.warn('[onboarding] a setting could not be stored', error)
-  }
-}
-
-const apply = (patch: Partial<AppSettings>) => change(() => core().settings.update(patch))
 
 function turn(setting: FlagSetting, on: boolean) {
   if (setting === 'runOnStartup') return launchAtLogin(on)
@@ -121,43 +107,16 @@ function SwitchRow({ setting, name, ...rest }: SwitchRowProps) {
   )
 }
 
-/** Tries a shortcut before it is stored: another program may have it already. */
-function useShortcutChoice() {
-  const [isTrying, setTrying] = useState(false)
-  const [hasFailed, setFailed] = useState(false)
-  async function pick(accelerator: string) {
-    if (useAppStore.getState().onboardingPreview) return
-    setTrying(true)
-    setFailed(false)
-    const works = await core()
-      .shortcuts.try(accelerator)
-      .catch(() => false)
-    setTrying(false)
-    if (works) await apply({ globalShortcut: accelerator })
-    else setFailed(true)
-  }
-  return { isTrying, hasFailed, pick }
-}
-
-function ShortcutRow({ isTrying, hasFailed, pick }: ReturnType<typeof useShortcutChoice>) {
-  const shown = useAppStore((state) => shortcutLabel(state.settings?.globalShortcut))
+function ShortcutRow(shortcut: OpenShortcut) {
+  const { keys, isTrying, problem } = shortcut
   return (
     <>
-      <PrefRow icon={KeyboardIcon} label="Open shortcut" hint={isTrying ? 'Trying…' : shown}>
-        <div className="shortcut-presets">
-          <SegmentedControl
-            label="Open shortcut"
-            selectOnArrow={false}
-            disabled={isTrying}
-            value={shown}
-            options={SHORTCUT_PRESETS.map((value) => ({ value, label: value }))}
-            onChange={(accelerator) => void pick(accelerator)}
-          />
-        </div>
+      <PrefRow icon={KeyboardIcon} label="Open shortcut" hint={isTrying ? 'Trying…' : keys}>
+        <ShortcutPresets {...shortcut} />
       </PrefRow>
-      {hasFailed && (
+      {problem && (
         <p className="pref-problem" role="alert">
-          That shortcut didn’t work — try another.
+          {problem}
         </p>
       )}
     </>
@@ -218,14 +177,14 @@ function HistoryRow() {
 /** The settings that matter to a new user most. */
 export function SetupPrefs() {
   const settings = useAppStore((state) => state.settings)
-  const shortcut = useShortcutChoice()
+  const shortcut = useOpenShortcut()
   const { hasAccounts } = core().app
   if (!settings) return null
 
   function applyRecommended() {
     void launchAtLogin(true)
     void apply(RECOMMENDED)
-    void shortcut.pick(SHORTCUT_PRESETS[0]!)
+    void shortcut.pick(RECOMMENDED_SHORTCUT)
   }
 
   return (

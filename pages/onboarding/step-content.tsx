@@ -27,8 +27,8 @@ import {
   TEAM_CHOICES,
   toggled,
 } from './choices.ts'
-import { KeyBadge } from './demo-parts.tsx'
 import { EncryptionExplainer } from './encryption-explainer.tsx'
+import { HowToOpen } from './open-shortcut.tsx'
 import { PermissionsPanel } from './permissions-panel.tsx'
 import { PersonalizedPlan } from './personalized-plan.tsx'
 import { Choices, HeardAbout, MultiChoices, PainDetail } from './question-widgets.tsx'
@@ -56,8 +56,6 @@ export interface OnboardingStepContent {
 interface StepInput {
   answers: OnboardingAnswers
   onAnswer: (part: OnboardingAnswers) => void
-  /** What opens the shelf, in words. */
-  shortcut: string
   signIn: SignInCardProps
   /** The phone apps are not out yet. */
   mobileWaitlistMode: boolean
@@ -107,7 +105,7 @@ function Value({ answers }: Pick<StepInput, 'answers'>) {
 
 /** What a step shows, apart from the two demos. */
 export function stepContent(id: OnboardingStepId, input: StepInput): OnboardingStepContent {
-  const { answers, onAnswer, shortcut, signIn, mobileWaitlistMode } = input
+  const { answers, onAnswer, signIn, mobileWaitlistMode } = input
   switch (id) {
     case 'welcome':
       return {
@@ -177,12 +175,7 @@ export function stepContent(id: OnboardingStepId, input: StepInput): OnboardingS
       return {
         icon: CheckIcon,
         title: 'You’re all set',
-        body: (
-          <Lead>
-            Press <KeyBadge>{shortcut}</KeyBadge> anytime to open your shelf. Everything you copy lands here
-            automatically.
-          </Lead>
-        ),
+        body: <HowToOpen />,
       }
 
     case 'profile':

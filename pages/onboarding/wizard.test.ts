@@ -97,6 +97,33 @@ test('catches what the user copies elsewhere, and forgets it on leaving the scre
   await close()
 })
 
+test('says when another program has the shortcut, and offers others until one works', async () => {
+  const answers = { 'shortcuts:try': (keys: string) => keys === 'Ctrl+Alt+V' }
+  const app = { hasAccounts: false }
+  const { page, core, press, isAt, close } = await openWizard({ answers, app, settings: { captureMode: 'manual' } })
+  for (let i = 0; i < 3; i++) await press('Continue')
+  await press('I lose things I copied earlier')
+  for (let i = 0; i < 2; i++) await press('Continue')
+  await isAt('setup_prefs')
+  const taken = page.getByText('Ctrl+Shift+V is in use by another program — pick other keys.')
+  await taken.waitFor()
+  await press('Continue')
+  await isAt('done')
+  await taken.waitFor()
+  await page.getByRole('radio', { name: 'Ctrl+Shift+C' }).click()
+  await page.getByText('That shortcut didn’t work — try another.').waitFor()
+  await page.getByRole('radio', { name: 'Ctrl+Alt+V' }).click()
+  await page.getByText('Press Ctrl+Alt+V anytime to open your shelf. Everything you keep lands here.').waitFor()
+  expect(core.settings.globalShortcut).toBe('Ctrl+Alt+V')
+  await close()
+
+  const skipping = await openWizard({ answers, app })
+  await skipping.press('Skip tour')
+  await skipping.press('Pick other keys')
+  await expect.poll(() => skipping.core.callsOf('settings:openWindow')).toEqual([['/settings?setting=open-shortcut']])
+  await skipping.close()
+})
+
 test('goes on with the questions about syncing after a first sign-in, and shows a failed one', async () => {
   const userId = 'u1'
   const signIns: unknown[] = []

@@ -8,13 +8,13 @@ import { classNames } from '../ui/class-names.ts'
 import { useLaunchConfig } from '../ui/launch-config.ts'
 import { isLayerOpen } from '../ui/layers.ts'
 import { Logo } from '../ui/logo.tsx'
-import { shortcutLabel } from '../ui/shortcut-labels.ts'
 import { friendlyAuthError, signInWithEmail, signInWithGoogle } from '../ui/signing-in.ts'
 import { useSyncState } from '../ui/sync-state.ts'
 import { AdminPreviewBar } from './admin-preview-bar.tsx'
 import { AiDemo } from './ai-demo.tsx'
 import { primaryPain } from './choices.ts'
 import { CopyDemo } from './copy-demo.tsx'
+import { reportTakenShortcut } from './open-shortcut.tsx'
 import { stepsHere } from './previews.ts'
 import { stepContent } from './step-content.tsx'
 import { StepLayout } from './step-layout.tsx'
@@ -198,6 +198,7 @@ function Wizard({ settings }: { settings: AppSettings }) {
       const stored = await core().settings.update({ hasOnboarded: true })
       useAppStore.getState().setSettings(stored)
       useAppStore.getState().resetOnboarding()
+      reportTakenShortcut(stored.globalShortcut).catch(() => {})
     } catch (error) {
       useAppStore.getState().setToast({ message: errorText(error, 'That did not work. Try again.') })
     } finally {
@@ -224,7 +225,6 @@ function Wizard({ settings }: { settings: AppSettings }) {
     const content = stepContent(id, {
       answers,
       onAnswer: setOnboardingAnswers,
-      shortcut: shortcutLabel(settings.globalShortcut),
       mobileWaitlistMode: config.mobileWaitlistMode,
       signIn: {
         isBusy: signingIn.isBusy,

@@ -1,15 +1,17 @@
 import type { AppSettings } from '../../../packages/shared/app-settings.ts'
+import { formatSettingsDeepLink } from '../../../packages/shared/settings-catalogue/settings-deep-links.ts'
 import type { CoreServices } from '../../services/core-services.ts'
 import type { ShortcutRegistration } from '../global-shortcuts.ts'
 
-type Services = Pick<CoreServices, 'desktop' | 'pasteAutomation'>
+type Services = Pick<CoreServices, 'desktop' | 'pasteAutomation' | 'settingsWindow'>
 
+const SHORTCUT_SETTING = formatSettingsDeepLink({ item: 'paste.globalShortcut' }, 'desktop')
 /** Starting the program a second time opens the shelf. */
 const OWN_KEY_HINT = 'put the command “vellumate” on a key in the settings of your desktop.'
 
 /** Tells the user at start about keys that another program holds, and about a missing permission. */
 export async function reportShortcuts(
-  { desktop, pasteAutomation }: Services,
+  { desktop, pasteAutomation, settingsWindow }: Services,
   settings: AppSettings,
   { overlay, quickPaste }: ShortcutRegistration,
 ): Promise<void> {
@@ -28,10 +30,13 @@ export async function reportShortcuts(
   else {
     console.error('[startup] global shortcut FAILED to register:', settings.globalShortcut)
     const keys = settings.globalShortcut.replace('CommandOrControl', isMac ? 'Cmd' : 'Ctrl')
-    notify(
-      'Vellumate — shortcut unavailable',
-      `${keys} is in use by another app. Open Vellumate from the tray icon and pick a different shortcut in Settings → Clipboard.`,
-    )
+    // The first steps tell it where other keys can be picked.
+    if (settings.hasOnboarded)
+      notify(
+        'Vellumate — shortcut unavailable',
+        `${keys} is in use by another app. Click to pick a different shortcut in Settings → Paste & Shortcuts.`,
+        () => void settingsWindow.openSettingsWindow(SHORTCUT_SETTING),
+      )
   }
 
   if (!settings.quickPasteEnabled) return
