@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react'
 import { core, getVellumateAPI, reportRendererBreadcrumb } from './bridge/vellumate.ts'
 import { ErrorBoundary } from './error-boundary.tsx'
+import { LockedLibrary } from './locked-library.tsx'
 import { NavigateListener, ShortcutResumeOnLeaveSettings, useRoute } from './ui/navigation.tsx'
 import { OverlayView } from './overlay/overlay-view.tsx'
 import { UpdateHost } from './overlay/updates/update-prompts.tsx'
@@ -66,12 +67,15 @@ function App() {
   )
 }
 
-/** What both windows mount. */
+/** A start that waits for the library's key: there is nothing else to ask of the core yet. */
+function LockedStart() {
+  useTheme()
+  return <LockedLibrary />
+}
+
+/** What every window mounts. */
 export function Root() {
+  const { path } = useRoute()
   if (!getVellumateAPI()) return <MissingDesktopBridge />
-  return (
-    <ErrorBoundary>
-      <App />
-    </ErrorBoundary>
-  )
+  return <ErrorBoundary>{path === '/locked' ? <LockedStart /> : <App />}</ErrorBoundary>
 }

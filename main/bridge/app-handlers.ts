@@ -40,6 +40,7 @@ export function appHandlers({ desktop, clipboard, expansion, pasteAutomation }: 
     'permissions:status': () => ({ accessibility: !isMac || app.isTrusted(false) }),
     'permissions:requestAccessibility': () => !isMac || pasteAutomation.requestMacAccessibilityPermission(),
     'startup:set': async (_asking, enabled) => updateSettings({ runOnStartup: await setOpenAtLogin(desktop, enabled) }),
+    'startup:unlock': () => desktop.secrets.open({ ask: true }),
     'shell:openExternal': (_asking, url) => openLink(url),
     'shell:showItemInFolder': async (_asking, path: unknown) => {
       if (typeof path !== 'string' || !path) return false

@@ -4,6 +4,7 @@ import {
   parseSettingsDeepLink,
 } from '../../packages/shared/settings-catalogue/settings-deep-links.ts'
 import type { Desktop } from '../../platform/desktop.ts'
+import type { Screen } from '../../platform/screen.ts'
 import type { DesktopWindow, Material } from '../../platform/windows.ts'
 import type { PageEvents } from '../services/page-events.ts'
 import { reportPageGone } from './overlay/page-loss.ts'
@@ -32,6 +33,12 @@ export function normalizeSettingsTarget(target: unknown): string {
 interface SettingsWindowDeps {
   desktop: Pick<Desktop, 'app' | 'screen' | 'windows'>
   events: Pick<PageEvents, 'toWindow'>
+}
+
+/** Has the system draw frames and menus as the program looks. */
+export function applyNativeTheme(screen: Screen, theme: AppSettings['theme']): void {
+  const source = theme === 'dark' || theme === 'light' ? theme : 'system'
+  if (screen.themeSource !== source) void screen.setThemeSource(source)
 }
 
 export type SettingsWindow = ReturnType<typeof createSettingsWindow>
@@ -121,9 +128,6 @@ export function createSettingsWindow({ desktop, events }: SettingsWindowDeps) {
         openSettingsWindow()
       })
     },
-    applyNativeTheme(theme: AppSettings['theme']) {
-      const source = theme === 'dark' || theme === 'light' ? theme : 'system'
-      if (screen.themeSource !== source) void screen.setThemeSource(source)
-    },
+    applyNativeTheme: (theme: AppSettings['theme']) => applyNativeTheme(screen, theme),
   }
 }

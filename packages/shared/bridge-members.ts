@@ -143,6 +143,7 @@ export const BRIDGE_MEMBERS = {
   },
   startup: {
     set: ask('startup:set'),
+    unlock: ask('startup:unlock'),
   },
   shell: {
     openExternal: ask('shell:openExternal'),

@@ -328,7 +328,11 @@ export interface BridgeNamespaces {
     status: Ask<[], { accessibility: boolean }>
     requestAccessibility: Ask<[], boolean>
   }
-  startup: { set: Ask<[enabled: boolean], AppSettings> }
+  startup: {
+    set: Ask<[enabled: boolean], AppSettings>
+    /** Has the system ask for the password of its keyring, where the library's key lies; returns how that is then. */
+    unlock: Ask<[], 'open' | 'locked' | 'missing'>
+  }
   shell: {
     openExternal: Ask<[url: string], void>
     showItemInFolder: Ask<[fullPath: string], boolean>

@@ -23,7 +23,6 @@ import {
 } from '../../core/crash-reporting.ts'
 import { openKeyringForAccount } from '../../core/keyring.ts'
 import { getSettings, updateSettings } from '../../core/settings-store.ts'
-import { ClipboardDatabase } from '../../library/clipboard-database.ts'
 import { startBackupSchedule } from '../../library/upkeep/backups.ts'
 import { answerLaunches, installLifeCycle, type Running } from './application-events.ts'
 import { captureShelf } from './capture-mode.ts'
@@ -37,6 +36,7 @@ import { overlayConsoleLog } from '../../core/overlay-log.ts'
 import { captureReferralFromArgv, tryReferral } from '../../core/referral.ts'
 import { reportShortcuts } from './shortcut-notices.ts'
 import { tellStartFailed } from './start-failure.ts'
+import { unlockLibrary } from './unlock-library.ts'
 import { watchUnnoticedSleep } from './unnoticed-sleep.ts'
 
 const DAY_MS = 24 * 3_600_000
@@ -78,7 +78,7 @@ async function startUp(
   args: readonly string[],
   checked: ReturnType<typeof checkLibrary>,
 ): Promise<void> {
-  const { app, windows, secrets } = desktop
+  const { app, windows } = desktop
   await prepare(desktop, args)
   const bridge = startBridge(desktop)
   windows.setPageRules({
@@ -86,9 +86,7 @@ async function startUp(
     permissions: ['clipboard-read', 'clipboard-sanitized-write', 'notifications', 'media'],
   })
 
-  // The first key is sealed where that needs no question.
-  const keyForm = ClipboardDatabase.keyForm()
-  if (keyForm !== 'plain') await secrets.open({ ask: keyForm === 'sealed' })
+  if (!(await unlockLibrary(desktop, bridge))) return app.quit()
   const library = await openLibrary(desktop, getSettings().databasePath, checked)
   if (!library) return app.quit()
   keepHistoryWithoutSettings(desktop, library)
