@@ -52,6 +52,7 @@ async function startDevice(cloud: StandInCloud, folder: DeviceFolder, running: S
 
   return {
     ...core,
+    home: folder.home,
     on,
     wire,
     ask: ((...request: Parameters<typeof core.ask>) => on(() => core.ask(...request))) as typeof core.ask,

@@ -3,29 +3,36 @@ import { errorCode, isConnectionLoss, withSyncTimeout } from './sync-errors.ts'
 
 const BATCH_LIMIT_MS = 30_000
 
-interface RefusedWrite {
-  path: string
+/** Refusals that hold for every write of the account. */
+const FOR_ALL = ['unauthenticated', 'locked']
+
+interface Refused<Item> {
+  item: Item
   error: unknown
 }
 
 /**
- * Writes documents together, as many as a batch takes. Where the account refuses one of them, or one is gone, the
- * others are written anyway. Returns the refused ones with the reason; rejects when the cloud cannot be reached.
+ * Writes things together. Where the account refuses one of them, the others are written anyway. Returns the refused ones
+ * with the reason; rejects when the cloud cannot be reached, or takes nothing.
  */
-export async function writeWhatIsAllowed(
-  documents: CloudDocuments,
-  writes: readonly CloudWrite[],
+export async function inAllowedParts<Item>(
+  items: readonly Item[],
+  write: (part: readonly Item[]) => Promise<unknown>,
   label: string,
-): Promise<RefusedWrite[]> {
-  if (writes.length === 0) return []
+): Promise<Refused<Item>[]> {
+  if (items.length === 0) return []
   try {
-    await withSyncTimeout(documents.writeAll(writes), BATCH_LIMIT_MS, label)
+    await withSyncTimeout(write(items), BATCH_LIMIT_MS, label)
     return []
   } catch (error) {
-    if (isConnectionLoss(error) || errorCode(error) === 'unauthenticated') throw error
-    if (writes.length === 1) return [{ path: writes[0]!.path, error }]
-    const middle = Math.ceil(writes.length / 2)
-    const refused = await writeWhatIsAllowed(documents, writes.slice(0, middle), label)
-    return [...refused, ...(await writeWhatIsAllowed(documents, writes.slice(middle), label))]
+    if (isConnectionLoss(error) || FOR_ALL.includes(errorCode(error))) throw error
+    if (items.length === 1) return [{ item: items[0]!, error }]
+    const middle = Math.ceil(items.length / 2)
+    const refused = await inAllowedParts(items.slice(0, middle), write, label)
+    return [...refused, ...(await inAllowedParts(items.slice(middle), write, label))]
   }
 }
+
+/** As many documents as a batch takes; one that is gone counts as refused. */
+export const writeWhatIsAllowed = (documents: CloudDocuments, writes: readonly CloudWrite[], label: string) =>
+  inAllowedParts(writes, (part) => documents.writeAll(part), label)

@@ -3,6 +3,8 @@ import { AccountValues, PersistedStore } from './persisted-store.ts'
 /** What the user did to a record that all devices of an account share, epoch ms. */
 export interface SharedChange {
   at: number
+  /** The version that was changed, by its time in the account; not known for one that was never there. */
+  over?: number
   isRemoved?: true
 }
 
@@ -11,8 +13,8 @@ export interface SharedChange {
  * that is missing there was removed by another device, or never went up.
  */
 interface SharedState {
-  /** Ids of those that have been in the cloud. */
-  known: string[]
+  /** Those that have been in the cloud, by their ids: the time of the version that this device knows, 0 for any. */
+  known: Record<string, number>
   /** Changes made here that have not reached it. */
   changes: Record<string, SharedChange>
 }
@@ -22,11 +24,11 @@ const store = new PersistedStore<{ accounts: Record<string, Record<string, Share
 })
 const accounts = new AccountValues(store, 'accounts')
 
-export const readSharedState = (userId: string, kind: string): SharedState => ({
-  known: [],
-  changes: {},
-  ...accounts.get(userId)?.[kind],
-})
+export function readSharedState(userId: string, kind: string): SharedState {
+  const { known = {}, changes = {} } = accounts.get(userId)?.[kind] ?? {}
+  // Earlier versions of the program noted only the ids.
+  return { known: Array.isArray(known) ? Object.fromEntries(known.map((id: string) => [id, 0])) : known, changes }
+}
 
 export const writeSharedState = (userId: string, kind: string, state: SharedState): void =>
   accounts.set(userId, { ...accounts.get(userId), [kind]: state })

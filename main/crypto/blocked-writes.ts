@@ -1,6 +1,7 @@
 /** The account is encrypted and this device has no key (yet): nothing may go up, since it would be readable. */
 export class E2eeLockedWriteError extends Error {
   override name = 'E2eeLockedWriteError'
+  readonly code = 'locked'
   constructor() {
     super('Encryption is locked on this Mac. Your clips are saved here and will sync once it unlocks.')
   }

@@ -104,9 +104,14 @@ export async function ensureSignedIn(context: Pick<CryptoContext, 'sync'>): Prom
 export const isSignedIn = (context: Pick<CryptoContext, 'sync'>, userId: string): boolean =>
   signedIn(context)?.userId === userId
 
-export function holdKey({ sync }: Pick<CryptoContext, 'sync'>, userId: string, key: SyncKey, keyId: string): void {
-  // Writes that were refused for want of a key go at once; while one is being set up, all of them wait for that.
-  if (!sync.held.key && sync.blockedWritesUntil !== Infinity) sync.blockedWritesUntil = 0
+/** Writes that were refused for want of a key go at once; while one is being set up, all of them wait for that. */
+function letWritesThrough({ sync }: Pick<CryptoContext, 'sync'>): void {
+  if (sync.blockedWritesUntil !== Infinity) sync.blockedWritesUntil = 0
+}
+
+export function holdKey(context: Pick<CryptoContext, 'sync'>, userId: string, key: SyncKey, keyId: string): void {
+  const { sync } = context
+  if (!sync.held.key) letWritesThrough(context)
   Object.assign(sync.held, { key, keyId, owner: userId })
 }
 
@@ -120,6 +125,7 @@ export function forgetEncryption(context: CryptoContext, userId: string): void {
   context.trust.clear(userId)
   context.keyFile.clear()
   letGoOfKey(context)
+  letWritesThrough(context)
   setE2eeEnabled(false)
   context.sync.published.emitState({ e2eeBlocked: null, e2eeWarning: null })
 }

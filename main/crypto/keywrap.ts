@@ -1,10 +1,11 @@
 /** The account's key document: the sync key, wrapped under the recovery code and, where known, the account's password. */
-import type { CloudFields } from '../cloud/cloud.ts'
+import type { CloudFields, CloudTransaction } from '../cloud/cloud.ts'
 import type { SyncKey } from './encryption.ts'
 import {
   deriveWrapKey,
   isWellFormedKeyCheck,
   newSalt,
+  normalizeE2eeKeyId,
   PBKDF2_ITERATIONS,
   unwrapSyncKey,
   wrapSyncKey,
@@ -19,6 +20,15 @@ export const optOutPath = (userId: string): string => `users/${userId}/e2e/disab
 
 /** The key id as stored: empty for the oldest generation. */
 export const keyIdOf = (keywrap: Keywrap): string => (typeof keywrap.keyId === 'string' ? keywrap.keyId : '')
+
+/**
+ * Under which key the account's texts are to be sealed at the moment of a write; null for readable ones. Read in the
+ * transaction of the write: should another device change the encryption meanwhile, the server refuses that.
+ */
+export async function readKeyId(transaction: CloudTransaction, userId: string): Promise<string | null> {
+  const keywrap = await transaction.read(keywrapPath(userId))
+  return keywrap && normalizeE2eeKeyId(keyIdOf(keywrap.fields))
+}
 
 /** What commits the account to one key; null when there is none that could be one. */
 export const cloudKeyCheckOf = (keywrap: Keywrap): string | null =>

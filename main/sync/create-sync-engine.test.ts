@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { startAccount, type AccountDevice } from '../../test/account-devices.ts'
+import { currentHome } from '../../test/device-folder.ts'
 import { until } from '../../test/until.ts'
 
 let account: Awaited<ReturnType<typeof startAccount>>
@@ -113,6 +114,57 @@ it('shares an encrypted account, of which the cloud can read nothing', async () 
   await a!.copy('a secret plan')
   await until(() => expect(b!.clipboard()).toBe('a secret plan'))
   expect(JSON.stringify(account.cloud.documents.all())).not.toMatch(/secret plan|Editor/)
+})
+
+it('keeps the newer name and text where a device was cut off, also by a clock that is wrong', async () => {
+  const [a, b] = await start(2)
+  const { id } = await a!.ask('collections:create', 'first')
+  const snippet = await a!.ask('snippets:create', ';w', 'first')
+  const has = async (name: string) => {
+    for (const { library } of [a!, b!]) {
+      await until(() => expect(library.getManualCollections()).toMatchObject([{ name }]))
+      await until(() => expect(library.listSnippets()).toMatchObject([{ body: name }]))
+    }
+  }
+  const change = async ({ ask }: AccountDevice, text: string) => {
+    await ask('collections:rename', id, text)
+    await ask('snippets:update', snippet.id, { body: text })
+  }
+  await has('first')
+  b!.wire.refuse()
+  await until(() => expect(b!.state().status).toBe('offline'))
+  await change(b!, 'older')
+  await change(a!, 'newer')
+  b!.wire.restore()
+  await has('newer')
+
+  const now = Date.now
+  vi.spyOn(Date, 'now').mockImplementation(() => now() - (currentHome() === b!.home ? 86_400_000 : 0))
+  await change(b!, 'newest')
+  await has('newest')
+})
+
+it.each(['on', 'off'])('sends what was made offline after another device has turned encryption %s', async (state) => {
+  const [a, b] = await start(2, { isEncrypted: state === 'off' })
+  await until(() => expect(b!.state().status).toBe('synced'))
+  b!.wire.refuse()
+  await until(() => expect(b!.state().status).toBe('offline'))
+  await b!.ask('snippets:create', ';w', 'wonderful body')
+  await b!.ask('collections:create', 'wonderful things')
+  await b!.copy('wonderful words')
+  expect(await a!.ask(state === 'on' ? 'e2ee:setup' : 'e2ee:disable')).toMatchObject({ ok: true })
+  b!.wire.restore()
+  await until(() => expect(b!.state().e2ee).toBe('locked'))
+  expect(JSON.stringify(account.cloud.documents.all())).not.toMatch(/wonderful/)
+  expect(
+    state === 'on'
+      ? await b!.ask('e2ee:unlock', a!.state().e2eeRecoveryCode!)
+      : await b!.ask('e2ee:continueWithoutEncryption'),
+  ).toEqual({ ok: true })
+  await until(() => expect(a!.library.listSnippets()).toMatchObject([{ body: 'wonderful body' }]))
+  await until(() => expect(a!.library.getManualCollections()).toMatchObject([{ name: 'wonderful things' }]))
+  await until(() => expect(a!.texts()).toContain('wonderful words'))
+  if (state === 'on') expect(JSON.stringify(account.cloud.documents.all())).not.toMatch(/wonderful/)
 })
 
 it('gives an account nothing of what another one has left on the computer', async () => {

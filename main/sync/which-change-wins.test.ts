@@ -1,5 +1,13 @@
 import { describe, expect, it } from 'vitest'
-import { dateOfReturn, deletedUpTo, type KnownUses, mayDeletionGoUp, mayGoUp, NO_NEWS } from './which-change-wins.ts'
+import {
+  dateOfReturn,
+  deletedUpTo,
+  type KnownUses,
+  mayDeletionGoUp,
+  mayGoUp,
+  mayReplace,
+  NO_NEWS,
+} from './which-change-wins.ts'
 
 const HOUR = 3_600_000
 /** What the account knows of a clip that the phone copied at 1000, by its own clock and the server's. */
@@ -77,4 +85,10 @@ it('dates what comes back after the deletion that it undoes, also by a clock tha
   expect(dateOfReturn(deleted, 50)).toBe(2001)
   expect(dateOfReturn({ ...there, restoredAt: 3000 }, 50)).toBe(3000)
   expect(dateOfReturn(undefined, 50)).toBe(50)
+})
+
+it('replaces a snippet by the later change, and the version that was changed also by a clock that is behind', () => {
+  expect(mayReplace({ at: 2, over: 1 }, 3)).toBe(false)
+  expect(mayReplace({ at: 4, over: 1 }, 3)).toBe(true)
+  expect(mayReplace({ at: 2, over: 3 }, 3)).toBe(true)
 })

@@ -100,3 +100,10 @@ export function deletedUpTo(there: KnownUses & { deletedAt: number }, news: News
  */
 export const dateOfReturn = (there: KnownUses | undefined, now: number): number =>
   Math.max(now, (there?.deletedAt ?? 0) + 1, there?.restoredAt ?? 0)
+
+/**
+ * Whether a change of a snippet, a collection or a rule that waits here replaces what the account has: always when that
+ * is still the version that the user changed. Otherwise two devices have changed it, and the later change stays.
+ */
+export const mayReplace = ({ at, over }: { at: number; over?: number }, changedThereAt: number): boolean =>
+  changedThereAt === over || at > changedThereAt

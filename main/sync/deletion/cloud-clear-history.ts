@@ -100,7 +100,7 @@ export function createCloudHistoryClear(context: SyncContext): CloudHistoryClear
         fields: { deletedAt: at, updatedAt: at, syncedAt: SERVER_TIME },
       }))
       const refused = await writeWhatIsAllowed(documents, writes, 'clear-history batch')
-      failedIds.push(...refused.map(({ path }) => path.slice(path.lastIndexOf('/') + 1)))
+      failedIds.push(...refused.map(({ item: { path } }) => path.slice(path.lastIndexOf('/') + 1)))
       finished?.(batch.at(-1)!)
     }
     return failedIds

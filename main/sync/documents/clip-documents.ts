@@ -7,6 +7,8 @@ import {
 import { getDeviceId, getDeviceName } from '../../core/device-identity.ts'
 import { E2eeLockedWriteError } from '../../crypto/blocked-writes.ts'
 import { buildE2eeCloudClipboardDocument } from '../../crypto/cloud-documents.ts'
+import { normalizeE2eeKeyId } from '../../crypto/envelopes.ts'
+import { readKeyId } from '../../crypto/keywrap.ts'
 import { SERVER_TIME, type CloudDocuments, type CloudFields } from '../../cloud/cloud.ts'
 import type { SyncContext } from '../sync-context.ts'
 
@@ -62,6 +64,10 @@ export function clipFields(
 /** The account's sync key, where this device holds it. */
 export const keyFor = ({ held }: SyncContext, userId: string) => (held.owner === userId ? held.key : null)
 
+/** Under which key this device seals now; null when it writes readable texts. */
+export const heldKeyId = (context: SyncContext, userId: string): string | null =>
+  keyFor(context, userId) && normalizeE2eeKeyId(context.held.keyId)
+
 export const needsKey = (context: SyncContext, userId: string): boolean =>
   !keyFor(context, userId) && context.encryption.accountRequiresEncryption(userId)
 
@@ -74,11 +80,19 @@ export function sealClip(context: SyncContext, userId: string, fields: ReturnTyp
   return { ...fields, enc: null, ...(fields.type === 'file' && { e2eeKeyId: null }) }
 }
 
-/** Adds to a clip's document. One that another device deletes at this moment stays deleted. */
+/**
+ * Adds to a clip's document. One that another device deletes at this moment stays deleted. Rejects when another device has
+ * changed the account's encryption since the fields were made: they would lie there readable, or nobody could open them.
+ */
 export const mergeClipboardDoc = (
   documents: CloudDocuments,
   userId: string,
   clipId: string,
   fields: CloudFields,
-  copyCount?: unknown,
-): Promise<void> => documents.merge(`${clipsOf(userId)}/${clipId}`, { ...fields, copyCount, syncedAt: SERVER_TIME })
+): Promise<void> =>
+  documents.transaction(async (transaction) => {
+    const keyId = fields.enc ? fields.e2eeKeyId : null
+    if ((await readKeyId(transaction, userId)) !== keyId) throw new E2eeLockedWriteError()
+    const path = `${clipsOf(userId)}/${clipId}`
+    transaction.write({ kind: 'merge', path, fields: { ...fields, syncedAt: SERVER_TIME } })
+  })

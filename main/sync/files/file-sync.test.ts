@@ -62,6 +62,7 @@ async function device({ key = null as Buffer | null, wire = undefined as Wire | 
   const identity = { ...base.connection.identity, idToken: () => client.identity.idToken() }
   Object.assign(base.connection, { objects: client.objects, call: client.call, identity })
   base.context.held.key = key
+  if (key) documents.apply([{ kind: 'set', path: 'users/ann/e2e/keywrap', fields: {} }])
   await base.enable()
   return {
     ...base,

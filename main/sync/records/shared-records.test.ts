@@ -146,6 +146,7 @@ it('shares collections with their members, and says nothing of secret ones', asy
 
 it('seals names and texts in an encrypted account, and waits for the key', async () => {
   const [a, b] = [device(), device()]
+  cloud.apply([{ kind: 'set', path: 'users/ann/e2e/keywrap', fields: { keyId: 'k1' } }])
   Object.assign(a.context.held, { key: Buffer.alloc(32, 7), keyId: 'k1' })
   b.context.encryption.accountRequiresEncryption = () => true
   a.library.createCollection('Secret plans')

@@ -1,10 +1,11 @@
-import { setImmediate as nextTurn } from 'node:timers/promises'
 import { knownTime } from '../../../packages/shared/cloud-clip-document.ts'
 import { readSharedState, writeSharedState, type SharedChange } from '../../core/shared-changes.ts'
 import { shownText } from '../../core/shown-text.ts'
 import { runInSlices } from '../../core/run-in-slices.ts'
-import { isBlockedWriteError } from '../../crypto/blocked-writes.ts'
-import { writeWhatIsAllowed } from '../../cloud/allowed-writes.ts'
+import { E2eeLockedWriteError, isBlockedWriteError } from '../../crypto/blocked-writes.ts'
+import { readKeyId } from '../../crypto/keywrap.ts'
+import { heldKeyId } from '../documents/clip-documents.ts'
+import { inAllowedParts } from '../../cloud/allowed-writes.ts'
 import {
   SERVER_TIME,
   type CloudDocument,
@@ -13,8 +14,9 @@ import {
   type QuerySnapshot,
 } from '../../cloud/cloud.ts'
 import { runningSync, type Listening, type SharedKind, type SyncContext } from '../sync-context.ts'
-import { errorCode, isConnectionLoss } from '../../cloud/sync-errors.ts'
+import { isConnectionLoss } from '../../cloud/sync-errors.ts'
 import { waitingAccount } from '../account/waiting-account.ts'
+import { mayReplace } from '../which-change-wins.ts'
 
 const RETRY_MS = 60_000
 /** Items made ready for the cloud between two pauses. */
@@ -54,14 +56,17 @@ export interface SharedRecords extends Pick<SharedKind, 'startListening'> {
   removed(id: string): Promise<void>
 }
 
+type Change = [id: string, change: SharedChange]
+
 /** What is known of an account's cloud, kept on disk at every change. */
 interface Exchanged {
   userId: string
-  known: Set<string>
+  known: Map<string, number>
   changes: Map<string, SharedChange>
 }
 
-const idIn = (path: string) => path.slice(path.lastIndexOf('/') + 1)
+/** What became of a change that was to go up. */
+type Outcome = 'written' | 'waits' | 'removed there' | { newer: CloudDocument }
 
 /**
  * Keeps records alike on all devices. The newer change of an item wins; a removal wins over every change, also over a
@@ -73,14 +78,16 @@ export function createSharedRecords<Item>(context: SyncContext, kind: SharedReco
   let taking: Promise<unknown> = Promise.resolve()
   let sending = Promise.resolve()
   let retryTimer: NodeJS.Timeout | undefined
+  /** The server has told all that other devices changed: before, nothing goes up. */
+  let isUpToDate = false
 
   function exchangedWith(userId: string): Exchanged {
     if (exchanged?.userId === userId) return exchanged
     const { known, changes } = readSharedState(userId, name)
-    return (exchanged = { userId, known: new Set(known), changes: new Map(Object.entries(changes)) })
+    return (exchanged = { userId, known: new Map(Object.entries(known)), changes: new Map(Object.entries(changes)) })
   }
   const save = ({ userId, known, changes }: Exchanged) =>
-    writeSharedState(userId, name, { known: [...known], changes: Object.fromEntries(changes) })
+    writeSharedState(userId, name, { known: Object.fromEntries(known), changes: Object.fromEntries(changes) })
 
   /** When the document's content was last changed; 0 while the server has not confirmed it. */
   const changedAt = ({ fields }: CloudDocument) => {
@@ -97,29 +104,34 @@ export function createSharedRecords<Item>(context: SyncContext, kind: SharedReco
     }
   }
 
+  /** Takes over what another device has changed, unless a change made here stays; returns whether anything can be seen of it. */
+  function takeOne({ known, changes }: Exchanged, document: CloudDocument, item: Item | undefined): boolean {
+    const { id } = document
+    const at = changedAt(document)
+    if (!at) return false
+    known.set(id, at)
+    const own = changes.get(id)
+    const there = own && (own.isRemoved || mayReplace(own, at)) ? null : readSafely(document)
+    if (!there) return false
+    changes.delete(id)
+    return (!item || !kind.isSame(item, there)) && kind.store(there)
+  }
+
   /** A few milliseconds at a time; returns whether anything has changed here. */
   function* take(userId: string, { documents, changes: news, fromCache }: QuerySnapshot): Generator<void, boolean> {
-    const { known, changes } = exchangedWith(userId)
+    const state = exchangedWith(userId)
+    const { known, changes } = state
     const here = kind.all()
     let isChanged = false
     for (const { kind: change, document } of news) {
       yield
-      const { id } = document
-      const at = changedAt(document)
-      if (change === 'removed' || !at) continue
-      known.add(id)
-      const own = changes.get(id)
-      const there = own?.isRemoved || (own && own.at > at) ? null : readSafely(document)
-      if (!there) continue
-      changes.delete(id)
-      const item = here.get(id)
-      if ((!item || !kind.isSame(item, there)) && kind.store(there)) isChanged = true
+      if (change !== 'removed' && takeOne(state, document, here.get(document.id))) isChanged = true
     }
     // Without a connection a missing document means nothing.
     if (fromCache) return isChanged
 
     const there = new Set(documents.map(({ id }) => id))
-    for (const id of [...known].filter((one) => !there.has(one))) {
+    for (const id of [...known.keys()].filter((one) => !there.has(one))) {
       yield
       kind.remove(id)
       known.delete(id)
@@ -140,53 +152,80 @@ export function createSharedRecords<Item>(context: SyncContext, kind: SharedReco
     const isChanged = await runInSlices(take(userId, snapshot))
     if (snapshot.changes.length > 0 || state.known.size !== before) save(state)
     if (isChanged) kind.tell()
+    isUpToDate = !snapshot.fromCache
     if (state.changes.size > 0) void send(userId)
   }
 
-  async function sendChanges(userId: string): Promise<void> {
-    const running = runningSync(context)
-    if (running?.userId !== userId || Date.now() < context.blockedWritesUntil) return
-    const { known, changes } = exchangedWith(userId)
-    const here = kind.all()
-    const sent = new Map<string, SharedChange>()
-    const writes: CloudWrite[] = []
-    for (const [id, change] of Array.from(changes)) {
-      if (sent.size % SENT_AT_ONCE === SENT_AT_ONCE - 1) await nextTurn()
-      const path = `users/${userId}/${name}/${id}`
-      const item = here.get(id)
-      if (change.isRemoved) writes.push({ kind: 'delete', path }, ...((await kind.alsoDeleted?.(userId, id)) ?? []))
-      else if (item) {
-        const fields = kind.toFields(userId, item)
-        if (!fields) continue
-        // What another device has removed must not come back because it was changed here.
-        const write = known.has(id) ? 'update' : 'merge'
-        const times = { updatedAt: change.at, [kind.serverTime]: SERVER_TIME }
-        writes.push({ kind: write, path, fields: { ...fields, ...times } })
-      }
-      sent.set(id, change)
-    }
-    if (sent.size === 0) return
-    const refused = await writeWhatIsAllowed(running.cloud.documents, writes, `${name} batch`)
-    settle(userId, sent, new Map(refused.map(({ path, error }) => [idIn(path), error])))
+  /** Writes what still holds against the account as it is at that moment. */
+  async function write(userId: string, group: readonly Change[], here: Map<string, Item>): Promise<void> {
+    const { documents } = context.session.cloud!
+    const { known } = exchangedWith(userId)
+    const pathOf = (id: string) => `users/${userId}/${name}/${id}`
+    const removed = group.filter(([, { isRemoved }]) => isRemoved)
+    const alsoDeleted = await Promise.all(removed.map(([id]) => kind.alsoDeleted?.(userId, id) ?? []))
+    const outcomes = await documents.transaction(async (transaction) => {
+      const [keyId, ...found] = await Promise.all([
+        readKeyId(transaction, userId),
+        ...group.map(([id, { isRemoved }]) => (isRemoved || !known.has(id) ? null : transaction.read(pathOf(id)))),
+      ])
+      // Another device has changed the account's encryption: as it is made here now, nothing may go up.
+      if (keyId !== heldKeyId(context, userId)) throw new E2eeLockedWriteError()
+      for (const one of alsoDeleted.flat()) transaction.write(one)
+      return group.map(([id, change], place): Outcome => {
+        const path = pathOf(id)
+        const item = here.get(id)
+        const there = found[place]
+        if (change.isRemoved) transaction.write({ kind: 'delete', path })
+        else if (item) {
+          // What another device has removed must not come back because it was changed here.
+          if (known.has(id) && !there) return 'removed there'
+          if (there && !mayReplace(change, changedAt(there))) return { newer: there }
+          const fields = kind.toFields(userId, item)
+          if (!fields) return 'waits'
+          const times = { updatedAt: change.at, [kind.serverTime]: SERVER_TIME }
+          transaction.write({ kind: there ? 'update' : 'merge', path, fields: { ...fields, ...times } })
+        }
+        return 'written'
+      })
+    })
+    settle(userId, group, outcomes, here)
   }
 
-  function settle(userId: string, sent: Map<string, SharedChange>, refused: Map<string, unknown>): void {
+  function settle(userId: string, group: readonly Change[], outcomes: Outcome[], here: Map<string, Item>): void {
     const state = exchangedWith(userId)
     let isChanged = false
-    for (const [id, change] of sent) {
-      const error = refused.get(id)
-      if (isBlockedWriteError(error)) continue
+    for (const [place, [id, change]] of group.entries()) {
+      const outcome = outcomes[place]!
+      if (outcome === 'waits') continue
       if (state.changes.get(id) === change) state.changes.delete(id)
-      if (errorCode(error) === 'not-found') {
+      if (outcome === 'removed there') {
         kind.remove(id)
         isChanged = true
       }
-      if (change.isRemoved || error) state.known.delete(id)
-      else state.known.add(id)
+      if (typeof outcome === 'object') isChanged = takeOne(state, outcome.newer, here.get(id)) || isChanged
+      else if (outcome === 'written' && !change.isRemoved) state.known.set(id, change.at)
+      else state.known.delete(id)
     }
     save(state)
     if (isChanged) kind.tell()
-    for (const error of refused.values()) if (errorCode(error) !== 'not-found') throw error
+  }
+
+  async function sendChanges(userId: string): Promise<void> {
+    const isRunning = () => runningSync(context)?.userId === userId && isUpToDate
+    const { changes } = exchangedWith(userId)
+    const here = kind.all()
+    const all = [...changes]
+    for (let from = 0; from < all.length; from += SENT_AT_ONCE) {
+      if (!isRunning() || Date.now() < context.blockedWritesUntil) return
+      const group = all.slice(from, from + SENT_AT_ONCE)
+      const refused = await inAllowedParts(group, (part) => write(userId, part, here), `${name} batch`)
+      for (const {
+        item: [id, change],
+        error,
+      } of refused)
+        if (!isBlockedWriteError(error) && changes.get(id) === change) changes.delete(id)
+      if (refused[0]) throw refused[0].error
+    }
   }
 
   function report(userId: string, error: unknown): void {
@@ -203,11 +242,11 @@ export function createSharedRecords<Item>(context: SyncContext, kind: SharedReco
     return sending
   }
 
-  async function note(id: string, change: SharedChange): Promise<void> {
+  async function note(id: string, { at, isRemoved }: SharedChange): Promise<void> {
     const userId = waitingAccount(context)
     if (!userId) return
     const state = exchangedWith(userId)
-    state.changes.set(id, change)
+    state.changes.set(id, { at: at + context.clockBehind, over: state.known.get(id), isRemoved })
     save(state)
     await send(userId)
   }
@@ -215,8 +254,9 @@ export function createSharedRecords<Item>(context: SyncContext, kind: SharedReco
   return {
     changed: (id, at = Date.now()) => note(id, { at }),
     removed: (id) => note(id, { at: Date.now(), isRemoved: true }),
-    startListening: (listening) =>
-      listening.cloud.documents.watchQuery(
+    startListening(listening) {
+      isUpToDate = false
+      return listening.cloud.documents.watchQuery(
         { collection: `users/${listening.userId}/${name}` },
         (snapshot) => {
           taking = taking
@@ -228,6 +268,7 @@ export function createSharedRecords<Item>(context: SyncContext, kind: SharedReco
         },
         // Otherwise nothing tells that an answer from memory has become the server's.
         { includeMetadataChanges: true },
-      ),
+      )
+    },
   }
 }

@@ -32,6 +32,12 @@ function device() {
   return made
 }
 
+/** The account is encrypted, and the device has its key. */
+function encrypt({ context }: ReturnType<typeof device>, keyId = '') {
+  Object.assign(context.held, { key: randomBytes(32), keyId })
+  cloud.apply([{ kind: 'set', path: 'users/ann/e2e/keywrap', fields: { keyId } }])
+}
+
 const clips = () => cloud.in('users/ann/clipboard').map(({ fields }) => fields)
 
 beforeEach(() => {
@@ -164,7 +170,7 @@ it('sends what was found out later without the content, and never blanks a text'
   })
   // The account was encrypted since, and there is no room for the whole clip in that form.
   cloud.documents.set(path, { ...cloud.fields(path), content: 'sent while there was room' })
-  Object.assign(a.context.held, { key: Buffer.alloc(32, 7), keyId: 'k1' })
+  encrypt(a, 'k1')
   await a.on(() => a.push.patchItemMetadata(large))
   expect(cloud.fields(path)).toMatchObject({ content: 'sent while there was room' })
 })
@@ -172,7 +178,7 @@ it('sends what was found out later without the content, and never blanks a text'
 it('writes nothing readable into an encrypted account', async () => {
   const a = device()
   const clip = a.copy('my secret', { sourceApp: 'Notes', metadata: { deviceName: 'my laptop' } })
-  Object.assign(a.context.held, { key: Buffer.alloc(32, 7), keyId: 'k1' })
+  encrypt(a, 'k1')
   await a.pushNow(clip)
   await a.on(() => a.push.patchItemMetadata({ ...clip, metadata: { caption: 'secret too' } }, { force: true }))
   expect(clips()).toMatchObject([{ hash: clip.hash, e2eeKeyId: 'k1', metadata: {}, content: '' }])
@@ -180,12 +186,15 @@ it('writes nothing readable into an encrypted account', async () => {
 
   const recovery = a.copy('the code', { metadata: { vellumateRecoveryCode: true } })
   await a.pushNow(recovery)
+  const hasNotHeard = device()
+  await hasNotHeard.pushNow(hasNotHeard.copy('another secret'))
   expect(clips()).toHaveLength(1)
+  expect(hasNotHeard.pending()).toHaveLength(1)
 })
 
 it('leaves the account what is lost here', async () => {
   const one = device()
-  one.context.held.key = randomBytes(32)
+  encrypt(one)
   const { id } = one.copy('wonder')
   await one.pushNow(one.library.getItem(id)!)
   const [{ enc } = {}] = clips()

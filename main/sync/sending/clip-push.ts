@@ -20,10 +20,10 @@ import { catchUpSince, setCatchUpWatermark } from '../../core/sync-progress.ts'
 import { isBlockedWriteError } from '../../crypto/blocked-writes.ts'
 import { encryptString, normalizeE2eeKeyId } from '../../crypto/envelopes.ts'
 import { isRecoveryCodeClip } from '../../../packages/shared/recovery-clip.ts'
-import { clipFields, clipsOf, keyFor, sealClip } from '../documents/clip-documents.ts'
+import { clipFields, clipsOf, keyFor, mergeClipboardDoc, sealClip } from '../documents/clip-documents.ts'
 import { createClipWrite } from './clip-write.ts'
 import { repairInflatedCloudTimestamps } from '../documents/cloud-timeline-repair.ts'
-import { SERVER_TIME, type CloudDocuments } from '../../cloud/cloud.ts'
+import type { CloudDocuments } from '../../cloud/cloud.ts'
 import { holdsClip } from '../documents/deleted-documents.ts'
 import { createReservations } from '../documents/reservations.ts'
 import { runningSync, type ClipPush, type SyncContext } from '../sync-context.ts'
@@ -183,7 +183,7 @@ export function createClipPush(context: SyncContext): ClipPush {
       },
     )
     const { copyCount } = clip
-    await documents.merge(path, { ...sealClip(context, uid, fields), copyCount, syncedAt: SERVER_TIME })
+    await mergeClipboardDoc(documents, uid, clipId, { ...sealClip(context, uid, fields), copyCount })
   }
 
   /** Writes what was found out about a clip. Returns whether the whole clip has to be written instead. */
@@ -204,16 +204,16 @@ export function createClipPush(context: SyncContext): ClipPush {
     const metadata = { ...withoutLocalMetadata(clip.metadata), contentEventAt }
     const { updatedAt, sourceApp } = clip
     // The device that copied the clip would take the change for its own otherwise.
-    const written = { updatedAt, deviceId: getDeviceId(), syncedAt: SERVER_TIME }
+    const written = { updatedAt, deviceId: getDeviceId() }
     if (!found.enc || !key) {
       const isKnown = Object.entries(metadata).every(([name, value]) => isDeepStrictEqual(found.metadata[name], value))
       if (isKnown && found.updatedAt === updatedAt && !force) return false
-      await documents.merge(path, { metadata, ...written })
+      await mergeClipboardDoc(documents, uid, clipId, { metadata, ...written })
       return false
     }
     const source = { sourceApp, deviceName: clip.metadata.deviceName || getDeviceName() }
     const sealed = encryptString(key, JSON.stringify(mergeSensitiveIntoCloudMetadata(metadata, source)))
-    await documents.merge(path, { enc: { metadata: sealed }, e2eeKeyId, ...written })
+    await mergeClipboardDoc(documents, uid, clipId, { enc: { metadata: sealed }, e2eeKeyId, ...written })
     return false
   }
 

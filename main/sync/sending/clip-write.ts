@@ -266,13 +266,11 @@ export function createClipWrite(context: SyncContext, reservations: Reservations
       use: news.copy ?? nameOfUse(getDeviceId(), Date.now()),
       usedAt: SERVER_TIME,
     }
-    await mergeClipboardDoc(
-      documents,
-      uid,
-      clipId,
-      isNewCopy || isRevived ? { ...fields, ...back } : fields,
-      isNewCopy ? increment(1) : undefined,
-    )
+    await mergeClipboardDoc(documents, uid, clipId, {
+      ...fields,
+      ...((isNewCopy || isRevived) && back),
+      ...(isNewCopy && { copyCount: increment(1) }),
+    })
     if (news.isRestored) removePendingRestores(uid, [given.id])
     if (news.copy !== null) removeUnsentCopy(uid, given.hash, news.copiedAt)
     if (flaggedAt !== null) removePendingFlags(uid, given.hash, flaggedAt)
