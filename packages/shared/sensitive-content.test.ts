@@ -18,6 +18,9 @@ describe('secrets', () => {
     'mypassword = x',
     'Tr0ub4dor&3',
     'the code: 8K7K-0000-ABCD-EFGH-JKMN',
+    'recovery 8k7k 0000 abcd efgh jkmn',
+    '8K7K\n0000\nABCD\nEFGH\nJKMN',
+    'code=8K7K0000ABCDEFGHJKMN',
   ])('%j is sensitive', (text) => {
     expect(looksSensitive(text)).toBe(true)
   })
@@ -27,6 +30,9 @@ describe('secrets', () => {
     'eyJafjalla',
     'The code of conduct, in its newest version, has 12345 words',
     'the password is secret',
+    'that year 2024 when they were here',
+    '00000000: 7768 6174 206e 6577 7320 616e',
+    'commit 8a000b5e01c01cab57d0',
   ])('%j is not', (text) => {
     expect(looksSensitive(text)).toBe(false)
   })
