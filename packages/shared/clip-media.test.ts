@@ -100,6 +100,14 @@ describe('pictures', () => {
     ])
   })
 
+  test('no site is asked for the picture of a secret', () => {
+    const link = clip({ type: 'url', content: VIDEO, metadata: { sensitive: true } })
+    expect(clipVisualThumbnail(link)).toBeNull()
+    const [kept, remote] = ['data:image/png;base64,AA==', 'https://a.org/1.png']
+    expect(clipVisualThumbnail({ ...link, metadata: { sensitive: true, thumbnail: kept } })).toBe(kept)
+    expect(clipVisualThumbnail({ ...link, metadata: { sensitive: true, thumbnail: remote } })).toBeNull()
+  })
+
   test('a link is captioned when a picture stands for it, and only once', () => {
     expect(isCaptionableVisualClip(clip({ type: 'url', content: 'https://a.org' }))).toBe(false)
     const video = clip({ type: 'url', content: VIDEO, metadata: { thumbnail: 'clip-media://x' } })

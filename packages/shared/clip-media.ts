@@ -72,8 +72,11 @@ export const isVectorPicture = (address: string): boolean => /^\s*data:image\/sv
 
 /** The address of a picture that can stand for the clip. */
 export function clipVisualThumbnail(item: ClipMediaFields): string | null {
-  const thumbnail = trimmedText(item.metadata.thumbnail)
-  return isHttpOrDataImage(thumbnail) && !isVectorPicture(thumbnail) ? thumbnail : videoLinkThumbnailUrl(clipUrl(item))
+  const kept = trimmedText(item.metadata.thumbnail)
+  const isDrawn = isHttpOrDataImage(kept) && !isVectorPicture(kept)
+  const address = isDrawn ? kept : videoLinkThumbnailUrl(clipUrl(item))
+  // To ask a site for a secret's picture would tell it of the secret.
+  return item.metadata.sensitive && !/^data:/i.test(address ?? '') ? null : address
 }
 
 /** Clips with a picture that AI can describe. */
