@@ -40,11 +40,11 @@ export const AI_ITEMS: readonly ItemDef[] = [
     appSettingsKeys: ['aiEnabled'],
     mobilePrefs: [{ key: 'vellumate.aiSettings', field: 'enabled' }],
     learnMore:
-      "An AI action sends the clip you pick to Vellumate's cloud AI and shows you the result. While AI actions are on, the beginning of each new text you copy is sent too, with the app and page it came from, so that you can find it by what it is about. Texts marked or recognized as secrets are not sent. The service can read what it gets, also when your account is encrypted. What you copied before is never sent by itself.",
+      "An AI action sends the clip you pick to Vellumate's cloud AI and shows you the result. While AI actions are on, the beginning of each new text and the names of new files you copy are sent too, with the app and page they came from, so that you can find them by what they are about. Clips marked or recognized as secrets are not sent. The service can read what it gets, also when your account is encrypted. What you copied before is never sent by itself.",
     confirm: 'onEnable',
     confirmCopy: {
       title: 'Turn on AI actions?',
-      body: "From then on, the beginning of each new text you copy is sent to Vellumate's cloud AI, with the app and page it came from, so that you can find it by what it is about. Texts marked or recognized as secrets are not sent. The service can read what it gets, also when your account is encrypted.",
+      body: "From then on, the beginning of each new text and the names of new files you copy are sent to Vellumate's cloud AI, with the app and page they came from, so that you can find them by what they are about. Clips marked or recognized as secrets are not sent. The service can read what it gets, also when your account is encrypted.",
       confirmLabel: 'Turn on',
     },
   },
@@ -82,7 +82,7 @@ export const AI_ITEMS: readonly ItemDef[] = [
     confirm: 'onEnable',
     confirmCopy: {
       title: 'Turn on image descriptions?',
-      body: "New image thumbnails will be sent to Vellumate's cloud AI to create searchable descriptions. This is optional, even when encryption is on. AI actions turn on too: the beginning of each new text you copy is then sent as well. The service can read both, also when your account is encrypted.",
+      body: "New image thumbnails will be sent to Vellumate's cloud AI to create searchable descriptions. This is optional, even when encryption is on. AI actions turn on too: the beginning of each new text and the names of new files you copy are then sent as well. The service can read all of it, also when your account is encrypted.",
       confirmLabel: 'Turn on',
     },
   },

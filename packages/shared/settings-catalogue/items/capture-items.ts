@@ -141,7 +141,7 @@ export const CAPTURE_ITEMS: readonly ItemDef[] = [
     kind: 'toggle',
     appSettingsKeys: ['linkPreviews'],
     learnMore:
-      'When you copy a link in a browser, Vellumate takes the title from its tab. For links copied in other apps, it may visit the page to get its title and image. That site then receives a request from your computer.',
+      'When you copy a link in a browser, Vellumate takes the title from its tab. For links copied in other apps, it may visit the page to get its title and image. That site then receives a request from your computer. Also while this is off, the shelf gets the icons of the sites you copied links to, and titles and pictures of videos from YouTube and Vimeo. For clips marked as sensitive it asks nobody.',
   },
   {
     id: 'capture.maxItemSize',
