@@ -1,10 +1,9 @@
 import { useEffect, useState } from 'react'
-import type { ClipboardListItem } from '../../packages/shared/clip.ts'
 import { ENCRYPTION_DEMO_SAMPLE } from '../../packages/shared/encryption-demo.ts'
-import { core } from '../bridge/vellumate.ts'
 import { Button } from '../ui/button.tsx'
 import { CheckIcon, CopyIcon, SnippetIcon } from '../ui/icons.tsx'
 import { PASTE_LABEL } from '../ui/shortcut-labels.ts'
+import { followDemoCopies, useDemoCopy } from './demo-copy.ts'
 import { DemoFrame, KeyBadge, PulsingDot } from './demo-parts.tsx'
 import { EncryptionShowcase } from './encryption-showcase.tsx'
 import { focusContinue } from './wizard-footer.tsx'
@@ -13,41 +12,22 @@ const SAMPLE = `${ENCRYPTION_DEMO_SAMPLE} 🎉`
 /** A copy that is not kept must not leave the user waiting. */
 const LANDS_WITHIN_MS = 4000
 
-interface CopyDemoProps {
-  /** The user has copied something here, maybe on an earlier visit. */
-  hasCopied: boolean
-  onCopied: () => void
-  onLanded: (clip: ClipboardListItem) => void
-}
-
 /** Lets the user copy something and see that it arrives. */
-export function CopyDemo({ hasCopied, onCopied, onLanded }: CopyDemoProps) {
-  const [isCopied, setCopied] = useState(false)
-  const [hasLanded, setLanded] = useState(false)
+export function CopyDemo() {
+  const { hasCopied, clip } = useDemoCopy()
+  const [hasWaited, setWaited] = useState(false)
+  const hasLanded = clip !== null || hasWaited
 
-  useEffect(
-    () =>
-      core().clipboard.onNew((clip) => {
-        // The user may as well have copied something of their own.
-        if (!hasCopied) {
-          setCopied(true)
-          onCopied()
-        }
-        setLanded(true)
-        onLanded(clip)
-      }),
-    [hasCopied, onCopied, onLanded],
-  )
+  useEffect(followDemoCopies, [])
   useEffect(() => {
     if (!hasCopied) return
-    const timer = setTimeout(() => setLanded(true), LANDS_WITHIN_MS)
+    const timer = setTimeout(() => setWaited(true), LANDS_WITHIN_MS)
     return () => clearTimeout(timer)
   }, [hasCopied])
 
   function copySample() {
     void navigator.clipboard?.writeText(SAMPLE).catch(() => {})
-    setCopied(true)
-    onCopied()
+    useDemoCopy.setState({ hasCopied: true })
     focusContinue()
   }
 
@@ -58,7 +38,7 @@ export function CopyDemo({ hasCopied, onCopied, onLanded }: CopyDemoProps) {
       lead="Copy something — or tap below — and watch Vellumate catch it."
     >
       <div className="demo-status" role="status">
-        {!isCopied ? (
+        {!hasCopied ? (
           <Button data-autofocus icon={CopyIcon} onClick={copySample}>
             Copy a sample
           </Button>

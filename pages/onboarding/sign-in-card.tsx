@@ -3,7 +3,7 @@ import { core } from '../bridge/vellumate.ts'
 import { Button } from '../ui/button.tsx'
 import { GoogleIcon } from '../ui/google-icon.tsx'
 import { OrDivider } from '../ui/or-divider.tsx'
-import type { SignInMode } from '../ui/signing-in.ts'
+import type { SignInMode, useSigningIn } from '../ui/signing-in.ts'
 import { Input } from '../ui/text-field.tsx'
 import './sign-in-card.css'
 
@@ -13,7 +13,7 @@ const WORDS = {
 } as const
 
 export interface SignInCardProps {
-  isBusy: boolean
+  stage: ReturnType<typeof useSigningIn>['stage']
   /** Why the last attempt failed. */
   error: string | null
   onGoogle: () => void
@@ -22,11 +22,12 @@ export interface SignInCardProps {
 }
 
 /** Offers an account without asking for one. */
-export function SignInCard({ isBusy, error, onGoogle, onEmail, onMaybeLater }: SignInCardProps) {
+export function SignInCard({ stage, error, onGoogle, onEmail, onMaybeLater }: SignInCardProps) {
   const [mode, setMode] = useState<SignInMode | null>(null)
   const [email, setEmail] = useState('')
   const [password, setPassword] = useState('')
   const { hasGoogleSignIn } = core().app
+  const isBusy = stage === 'signing in'
 
   const problem = error && (
     <p className="field-error" role="alert">
@@ -38,8 +39,8 @@ export function SignInCard({ isBusy, error, onGoogle, onEmail, onMaybeLater }: S
       <div className="sign-in-card">
         {hasGoogleSignIn && (
           <>
-            <Button busy={isBusy} icon={GoogleIcon} onClick={onGoogle}>
-              {isBusy ? 'Opening…' : 'Continue with Google'}
+            <Button busy={stage !== null} icon={GoogleIcon} onClick={onGoogle}>
+              {stage ? 'Opening…' : 'Continue with Google'}
             </Button>
             <OrDivider />
           </>

@@ -53,7 +53,13 @@ export function WizardFooter(props: FooterProps) {
         </Button>
       )}
       {primary && (
-        <Button data-continue disabled={!canContinue} onClick={onPrimary}>
+        <Button
+          data-continue
+          disabled={!canContinue}
+          // The second click of a double click, or a key held down, would pass over a step unseen.
+          onClick={({ detail }) => detail !== 2 && onPrimary()}
+          onKeyDown={(event) => event.repeat && event.preventDefault()}
+        >
           {primary}
         </Button>
       )}

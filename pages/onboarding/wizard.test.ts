@@ -75,11 +75,15 @@ test('leads by Enter alone from the welcome to the shelf, and pastes nothing on 
   await close()
 })
 
-test('catches what the user copies elsewhere, and forgets it on leaving the screen, not the answers', async () => {
+test('catches what the user copies elsewhere, also while it is hidden, and keeps the answers', async () => {
   const { page, core, push, press, isAt, close } = await openWizard()
-  await press('Continue')
+  // The second click of a double click must not pass over the demo.
+  await page.getByRole('button', { name: 'Continue' }).dblclick()
   await isAt('climax')
+  await push('overlay:visibility', false)
+  await page.locator('.wizard').waitFor({ state: 'detached' })
   await push('clipboard:new', core.clips[1]!)
+  await push('overlay:visibility', true)
   await page.getByText('It landed in your shelf').waitFor()
   await press('Continue')
   await press('Continue')
@@ -90,7 +94,7 @@ test('catches what the user copies elsewhere, and forgets it on leaving the scre
   await page.locator('.wizard').waitFor({ state: 'detached' })
   await push('overlay:visibility', true)
   await isAt('q_pain')
-  expect(core.callsOf('overlay:showOnboarding')).toHaveLength(2)
+  expect(core.callsOf('overlay:showOnboarding')).toHaveLength(3)
   await press('Continue')
   await press('Extract this clip')
   await page.getByText('Extracted: emails').waitFor()
@@ -129,6 +133,7 @@ test('goes on with the questions about syncing after a first sign-in, and shows 
   const signIns: unknown[] = []
   const { page, core, press, isAt, close } = await openWizard({
     answers: {
+      'sync:getGoogleTokens': () => new Promise(() => {}),
       'sync:signIn': (...given) => {
         signIns.push(given)
         if (signIns.length === 1) throw new Error("That email and password don't match.")
@@ -141,6 +146,8 @@ test('goes on with the questions about syncing after a first sign-in, and shows 
   await press('I want to do more with what I copy')
   for (let i = 0; i < 4; i++) await press('Continue')
   await isAt('everywhere')
+  // The browser's page was closed without a choice: nobody tells.
+  await press('Continue with Google')
   await press('Continue with email')
   await page.getByRole('textbox', { name: 'Email' }).fill('ann@example.com')
   await page.getByPlaceholder('Password').fill(' secret ')

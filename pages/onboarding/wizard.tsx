@@ -1,6 +1,5 @@
-import { useCallback, useEffect, useRef, useState, type ReactNode } from 'react'
+import { useEffect, useRef, useState, type ReactNode } from 'react'
 import type { AppSettings } from '../../packages/shared/app-settings.ts'
-import type { ClipboardListItem } from '../../packages/shared/clip.ts'
 import type { OnboardingAnswers } from '../../packages/shared/vellumate-api.ts'
 import { core, errorText } from '../bridge/vellumate.ts'
 import { isOnboarding, isSidebar, useAppStore, type OnboardingTrack } from '../store/app-store.ts'
@@ -8,12 +7,13 @@ import { classNames } from '../ui/class-names.ts'
 import { useLaunchConfig } from '../ui/launch-config.ts'
 import { isLayerOpen } from '../ui/layers.ts'
 import { Logo } from '../ui/logo.tsx'
-import { friendlyAuthError, signInWithEmail, signInWithGoogle } from '../ui/signing-in.ts'
+import { useSigningIn } from '../ui/signing-in.ts'
 import { useSyncState } from '../ui/sync-state.ts'
 import { AdminPreviewBar } from './admin-preview-bar.tsx'
 import { AiDemo } from './ai-demo.tsx'
 import { primaryPain } from './choices.ts'
 import { CopyDemo } from './copy-demo.tsx'
+import { forgetDemoCopies, useDemoCopy } from './demo-copy.ts'
 import { reportTakenShortcut } from './open-shortcut.tsx'
 import { stepsHere } from './previews.ts'
 import { stepContent } from './step-content.tsx'
@@ -86,25 +86,6 @@ function useEnter(onEnter: () => void) {
   }, [])
 }
 
-/** Signing in from within the wizard. A first sign-in brings the questions about it by itself. */
-function useSigningIn() {
-  const [isBusy, setBusy] = useState(false)
-  const [error, setError] = useState<string | null>(null)
-  async function attempt(signIn: () => Promise<unknown>) {
-    if (isBusy) return
-    setError(null)
-    setBusy(true)
-    try {
-      await signIn()
-    } catch (reason) {
-      setError(friendlyAuthError(reason, 'Sign in failed') || null)
-    } finally {
-      setBusy(false)
-    }
-  }
-  return { isBusy, error, attempt }
-}
-
 function StepProgress({ index, count }: { index: number; count: number }) {
   const step = index + 1
   return (
@@ -156,8 +137,7 @@ function Wizard({ settings }: { settings: AppSettings }) {
   const { config } = useLaunchConfig()
   const signingIn = useSigningIn()
   const isFinishing = useRef(false)
-  /** What was copied in the demo; it belongs to one track. */
-  const [copied, setCopied] = useState<{ track: OnboardingTrack; clip: ClipboardListItem | null } | null>(null)
+  const copiedClip = useDemoCopy((state) => state.clip)
   useOnboardingWindow()
 
   const isPreview = preview !== null
@@ -165,7 +145,6 @@ function Wizard({ settings }: { settings: AppSettings }) {
   const steps = stepsHere(track)
   const step = steps[index] ?? steps[0]!
   const { shown, isLeaving } = useFading(step)
-  const demo = copied?.track === track ? copied : null
 
   const reportedId = steps[index] ?? `step_${index}`
   useEffect(() => {
@@ -185,7 +164,7 @@ function Wizard({ settings }: { settings: AppSettings }) {
 
   function jumpPreview(to: OnboardingTrack, id?: OnboardingStepId) {
     setOnboardingPreviewTrack(to, indexOfOnboardingStep(stepsHere(to), id))
-    setCopied(null)
+    forgetDemoCopies()
   }
 
   async function finish() {
@@ -198,6 +177,7 @@ function Wizard({ settings }: { settings: AppSettings }) {
       const stored = await core().settings.update({ hasOnboarded: true })
       useAppStore.getState().setSettings(stored)
       useAppStore.getState().resetOnboarding()
+      forgetDemoCopies()
       reportTakenShortcut(stored.globalShortcut).catch(() => {})
     } catch (error) {
       useAppStore.getState().setToast({ message: errorText(error, 'That did not work. Try again.') })
@@ -213,24 +193,21 @@ function Wizard({ settings }: { settings: AppSettings }) {
 
   const isLast = step === 'done' || step === 'prime_value'
   const goOn = () => (isLast ? void finish() : go(1))
-  const signIn = (attempt: () => Promise<unknown>) =>
-    isPreview ? jumpPreview('sync', 'profile') : void signingIn.attempt(attempt)
-
-  const onCopied = useCallback(() => setCopied({ track, clip: null }), [track])
-  const onLanded = useCallback((clip: ClipboardListItem) => setCopied({ track, clip }), [track])
+  /** A preview signs nobody in. */
+  const signIn = (attempt: () => Promise<unknown>) => (isPreview ? jumpPreview('sync', 'profile') : void attempt())
 
   function panelOf(id: OnboardingStepId) {
-    if (id === 'climax') return <CopyDemo hasCopied={demo !== null} onCopied={onCopied} onLanded={onLanded} />
-    if (id === 'ai_demo') return <AiDemo landed={demo?.clip ?? null} pain={primaryPain(answers.biggestPain)} />
+    if (id === 'climax') return <CopyDemo />
+    if (id === 'ai_demo') return <AiDemo landed={copiedClip} pain={primaryPain(answers.biggestPain)} />
     const content = stepContent(id, {
       answers,
       onAnswer: setOnboardingAnswers,
       mobileWaitlistMode: config.mobileWaitlistMode,
       signIn: {
-        isBusy: signingIn.isBusy,
+        stage: signingIn.stage,
         error: signingIn.error,
-        onGoogle: () => signIn(signInWithGoogle),
-        onEmail: (email, password, mode) => signIn(() => signInWithEmail(mode, email, password)),
+        onGoogle: () => signIn(signingIn.withGoogle),
+        onEmail: (email, password, mode) => signIn(() => signingIn.withEmail(mode, email, password)),
         onMaybeLater: () => go(1),
       },
     })

@@ -2,8 +2,10 @@ import { useEffect, useState } from 'react'
 import { core } from '../bridge/vellumate.ts'
 import { Button } from './button.tsx'
 import { Dialog } from './dialog.tsx'
-import { CopyIcon } from './icons.tsx'
+import { CheckIcon, CopyIcon } from './icons.tsx'
 import './recovery-code-dialog.css'
+
+const COPIED_MS = 2000
 
 /**
  * Asks the user to keep a new recovery code. It follows the sync state, so that it shows in every window,
@@ -13,6 +15,18 @@ export function RecoveryCodeDialog() {
   const [code, setCode] = useState<string | null>(null)
   const [savedCode, setSavedCode] = useState<string | null>(null)
   const isSaved = savedCode === code
+  const [isCopied, setCopied] = useState(false)
+  useEffect(() => {
+    if (!isCopied) return
+    const timer = setTimeout(() => setCopied(false), COPIED_MS)
+    return () => clearTimeout(timer)
+  }, [isCopied])
+
+  const copy = () =>
+    navigator.clipboard.writeText(code ?? '').then(
+      () => setCopied(true),
+      () => {},
+    )
 
   useEffect(() => {
     const { sync } = core()
@@ -27,12 +41,8 @@ export function RecoveryCodeDialog() {
       title="Save your recovery code"
       actions={
         <>
-          <Button
-            variant="secondary"
-            icon={CopyIcon}
-            onClick={() => void navigator.clipboard.writeText(code ?? '').catch(() => {})}
-          >
-            Copy
+          <Button variant="secondary" icon={isCopied ? CheckIcon : CopyIcon} onClick={() => void copy()}>
+            {isCopied ? 'Copied' : 'Copy'}
           </Button>
           <Button disabled={!isSaved} onClick={() => void core().e2ee.ackRecovery()}>
             I&apos;ve saved it

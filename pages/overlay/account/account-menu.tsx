@@ -11,7 +11,7 @@ import { ChevronDownIcon, CloudIcon, RefreshIcon, SettingsIcon, SignOutIcon, Use
 import { InviteSharePanel } from '../../ui/invite-share-panel.tsx'
 import { OrDivider } from '../../ui/or-divider.tsx'
 import { Popover } from '../../ui/popover.tsx'
-import { friendlyAuthError, signInWithEmail, signInWithGoogle, type SignInMode } from '../../ui/signing-in.ts'
+import { useSigningIn, type SignInMode } from '../../ui/signing-in.ts'
 import { Switch } from '../../ui/switch.tsx'
 import { useSyncState } from '../../ui/sync-state.ts'
 import { Input } from '../../ui/text-field.tsx'
@@ -37,45 +37,30 @@ function useSignIn() {
   const [mode, setMode] = useState<SignInMode>('signin')
   const [email, setEmail] = useState('')
   const [password, setPassword] = useState('')
-  const [error, setError] = useState<string | null>(null)
-  const [running, setRunning] = useState<'google' | 'email' | null>(null)
   const [hasTried, setTried] = useState(false)
+  const { stage, error, setError, ...signIn } = useSigningIn()
 
-  async function run(way: 'google' | 'email', signIn: () => Promise<unknown>, otherwise: string) {
-    if (running) return
-    setError(null)
-    setRunning(way)
-    setTried(true)
-    try {
-      await signIn()
-    } catch (reason) {
-      setError(friendlyAuthError(reason, otherwise) || null)
-    } finally {
-      setRunning(null)
-    }
-  }
   function goTo(next: typeof step) {
     setStep(next)
     setError(null)
   }
   const fields = { mode, setMode, email, setEmail, password, setPassword }
-  const withGoogle = () => run('google', signInWithGoogle, 'Sign in failed')
-  const withEmail = () =>
-    run(
-      'email',
-      async () => {
-        await signInWithEmail(mode, email, password)
-        setPassword('') // Or the next person would find it here after "Sign out".
-      },
-      'Authentication failed',
-    )
-  return { ...fields, step, goTo, error, running, hasTried, withGoogle, withEmail }
+  function withGoogle() {
+    setTried(true)
+    void signIn.withGoogle()
+  }
+  async function withEmail() {
+    setTried(true)
+    // Or the next person would find it here after "Sign out".
+    if (await signIn.withEmail(mode, email, password, 'Authentication failed')) setPassword('')
+  }
+  return { ...fields, step, goTo, error, stage, hasTried, withGoogle, withEmail }
 }
 
 type SignIn = ReturnType<typeof useSignIn>
 
 function EmailFields({ signIn }: { signIn: SignIn }) {
-  const { mode, setMode, email, setEmail, password, setPassword, running } = signIn
+  const { mode, setMode, email, setEmail, password, setPassword, stage } = signIn
   const modeButton = (one: SignInMode, label: string) => (
     <Button
       size="sm"
@@ -112,7 +97,7 @@ function EmailFields({ signIn }: { signIn: SignIn }) {
         value={password}
         onChange={(event) => setPassword(event.target.value)}
       />
-      <Button icon={CloudIcon} aria-disabled={running !== null} onClick={() => void signIn.withEmail()}>
+      <Button icon={CloudIcon} aria-disabled={stage === 'signing in'} onClick={() => void signIn.withEmail()}>
         {mode === 'signin' ? 'Sign in' : 'Create account'}
       </Button>
     </>
@@ -121,7 +106,7 @@ function EmailFields({ signIn }: { signIn: SignIn }) {
 
 /** `reason` tells why someone who had signed in has to do it again. */
 function SignedOut({ signIn, reason }: { signIn: SignIn; reason: string | null }) {
-  const isOpening = signIn.running === 'google'
+  const isOpening = signIn.stage !== null
   const { hasGoogleSignIn } = core().app
   return (
     <>
@@ -135,7 +120,7 @@ function SignedOut({ signIn, reason }: { signIn: SignIn; reason: string | null }
         <>
           {hasGoogleSignIn && (
             <>
-              <Button variant="secondary" icon={GoogleIcon} busy={isOpening} onClick={() => void signIn.withGoogle()}>
+              <Button variant="secondary" icon={GoogleIcon} busy={isOpening} onClick={signIn.withGoogle}>
                 {isOpening ? 'Opening Google…' : 'Continue with Google'}
               </Button>
               <OrDivider />

@@ -113,8 +113,9 @@ export function FirstFiveMinutes() {
   const sync = useSyncState()
   // A new recovery code is to be written down first.
   const isReady = Boolean(sync?.userId) && !sync?.e2eeRecoveryCode
-  const isDue = useAppStore(
-    ({ settings }) => isReady && settings?.hasOnboarded === true && settings.postSubscribeGuideShown === false,
+  // The first sign-in is noted a moment after the account is there, and brings its own questions before this.
+  const isDue = useAppStore(({ settings }) =>
+    Boolean(isReady && settings?.hasSignedIn && settings.hasOnboarded && !settings.postSubscribeGuideShown),
   )
   const { shown } = useLingering(isDue || null, FADE_MS)
   return shown && <Guide isDue={isDue} />

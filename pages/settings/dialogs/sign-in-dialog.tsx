@@ -6,7 +6,7 @@ import { GoogleIcon } from '../../ui/google-icon.tsx'
 import { Field, Input } from '../../ui/text-field.tsx'
 import { rowCopy, type SettingDialogProps } from './setting-dialog.ts'
 import { SettingsDialog } from './settings-dialog.tsx'
-import { friendlyAuthError, signInWithEmail, signInWithGoogle, type SignInMode } from '../../ui/signing-in.ts'
+import { useSigningIn, type SignInMode } from '../../ui/signing-in.ts'
 import './account-dialogs.css'
 
 const WORDS = {
@@ -19,27 +19,16 @@ export function SignInDialog({ open, onClose }: SettingDialogProps) {
   const [mode, setMode] = useState<SignInMode>('signin')
   const [email, setEmail] = useState('')
   const [password, setPassword] = useState('')
-  const [isBusy, setBusy] = useState(false)
-  const [error, setError] = useState<string | null>(null)
+  const { stage, error, setError, withGoogle, withEmail } = useSigningIn()
+  const isBusy = stage === 'signing in'
   const { title, subtitle } = rowCopy('account.signIn')
   const isReady = !isBusy && email.trim() !== '' && password !== ''
 
-  async function attempt(signIn: () => Promise<unknown>) {
-    setBusy(true)
-    setError(null)
-    try {
-      await signIn()
-      onClose()
-    } catch (reason) {
-      setError(friendlyAuthError(reason) || null)
-    } finally {
-      setBusy(false)
-    }
-  }
+  const closeAfter = (signIn: Promise<boolean>) => void signIn.then((isSignedIn) => isSignedIn && onClose())
 
   function submit(event: FormEvent) {
     event.preventDefault()
-    if (isReady) void attempt(() => signInWithEmail(mode, email.trim(), password))
+    if (isReady) closeAfter(withEmail(mode, email.trim(), password))
   }
 
   return (
@@ -72,8 +61,8 @@ export function SignInDialog({ open, onClose }: SettingDialogProps) {
             <Button
               variant="outline"
               icon={GoogleIcon}
-              disabled={isBusy}
-              onClick={() => void attempt(signInWithGoogle)}
+              disabled={stage !== null}
+              onClick={() => closeAfter(withGoogle())}
             >
               Continue with Google
             </Button>
