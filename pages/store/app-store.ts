@@ -232,7 +232,7 @@ export const useAppStore = create<AppStoreState>()((set) => ({
   setSearchQuery: (searchQuery) => set({ searchQuery }),
   setDeviceFilter: (deviceFilter) => set({ deviceFilter }),
   setKindFilter: (kindFilter) => set({ kindFilter }),
-  setPreviewOpen: (previewOpen) => set({ previewOpen }),
+  setPreviewOpen: (previewOpen) => set(previewOpen ? { previewOpen, hasChosen: true } : { previewOpen }),
   setSettings: (settings) =>
     set((state) => {
       // The first sign-in brings other questions: a step of the old ones must never be drawn among them.

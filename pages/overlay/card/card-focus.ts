@@ -16,7 +16,8 @@ function isFree(focused: Element | null): boolean {
 export function useFocusWhenSelected(card: RefObject<HTMLElement | null>, isSelected: boolean) {
   const isShelfInUse = useAppStore((state) => state.isOverlayVisible && !state.previewOpen)
   useEffect(() => {
-    if (isSelected && isShelfInUse && !isLayerOpen() && isFree(document.activeElement))
+    const isStillSelected = card.current?.id === cardElementId(useAppStore.getState().selectedId ?? '')
+    if (isSelected && isStillSelected && isShelfInUse && !isLayerOpen() && isFree(document.activeElement))
       card.current?.focus({ preventScroll: true })
   }, [card, isSelected, isShelfInUse])
 }

@@ -1,10 +1,8 @@
-import { useEffect } from 'react'
 import type { ClipboardListItem } from '../../../packages/shared/clip.ts'
 import { Chip } from '../../ui/chip.tsx'
 import { clipKindLabel } from '../card/card-facts.ts'
 import { CodePreview } from '../card/code-preview.tsx'
 import { replaceTags } from '../card/html-text.ts'
-import { completeClips } from '../card/whole-clips.ts'
 
 /** More than anybody reads here, and quick to draw. */
 const MAX_CHARACTERS = 20_000
@@ -16,13 +14,9 @@ function previewTextOf({ type, content, preview, metadata }: ClipboardListItem):
   return (text || (content ? '' : preview)).slice(0, MAX_CHARACTERS)
 }
 
-export function TextPreview({ item }: { item: ClipboardListItem }) {
-  const { id, type, sourceApp } = item
-  const isIncomplete = item.content === ''
-  useEffect(() => {
-    if (isIncomplete) void completeClips([id])
-  }, [id, isIncomplete])
-
+/** The element with the text gets the given id. */
+export function TextPreview({ id, item }: { id: string; item: ClipboardListItem }) {
+  const { type, sourceApp } = item
   const kind = clipKindLabel(item)
   const text = previewTextOf(item)
   return (
@@ -36,9 +30,7 @@ export function TextPreview({ item }: { item: ClipboardListItem }) {
           </span>
         </header>
       )}
-      {/* Scrolled and read with the keyboard. */}
-      {/* oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex */}
-      <div key={id} role="document" tabIndex={0} className="preview-text" data-selectable="">
+      <div id={id} className="preview-text" data-selectable="">
         {type === 'code' ? <CodePreview code={text} /> : text}
       </div>
     </>

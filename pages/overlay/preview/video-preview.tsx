@@ -14,13 +14,16 @@ async function playAloud(video: HTMLVideoElement) {
   }
 }
 
-export function VideoPreview({ item }: { item: ClipboardListItem }) {
+/** The title gets the given id. */
+export function VideoPreview({ id, item }: { id: string; item: ClipboardListItem }) {
   const { media, error } = usePreviewMedia(item)
   const title = clipVideoTitle(item)
   const poster = clipVisualThumbnail(item) ?? undefined
   return (
     <>
-      <h2 className="preview-title">{title}</h2>
+      <h2 id={id} className="preview-title">
+        {title}
+      </h2>
       {media?.kind === 'youtube' ? (
         <iframe
           className="preview-screen"

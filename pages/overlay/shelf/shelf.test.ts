@@ -178,6 +178,24 @@ test('what arrives takes the selection only while nobody has chosen a clip', asy
   await close()
 })
 
+test('a screen reader hears each clip of the preview, which keeps its clip when others arrive', async () => {
+  const { page, push, press, close } = await openShelf()
+  const heard = () =>
+    page.evaluate(() => {
+      const { ariaLabel, attributes } = document.activeElement!
+      const text = document.getElementById(attributes.getNamedItem('aria-describedby')?.value ?? '')
+      return `${ariaLabel}: ${text?.textContent}`
+    })
+  await press('Space')
+  await expect.poll(heard).toContain('Preview: Ready for review')
+  await push('clipboard:new', { ...sampleClips(1)[0]!, id: 'new', preview: 'news', updatedAt: Date.now() + 1000 })
+  await page.locator('#clip-new').waitFor()
+  expect(await heard()).toContain('Preview: Ready for review')
+  await press('ArrowRight')
+  await expect.poll(heard).toContain('Preview: https://typography')
+  await close()
+})
+
 test('a paste that closes the shelf ends the search', async () => {
   const { page, push, press, core, close } = await openShelf()
   await page.keyboard.type('bread')

@@ -1,4 +1,4 @@
-import { memo, useCallback, useEffect, useMemo, useRef, useState, type MouseEvent } from 'react'
+import { memo, useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState, type MouseEvent } from 'react'
 import type { ClipboardListItem } from '../../../packages/shared/clip.ts'
 import { CARD_SIZES } from '../../../packages/shared/app-constants.ts'
 import { SHELF_GAP } from '../../../packages/shared/shelf-rules.ts'
@@ -211,8 +211,9 @@ export const ClipboardShelf = memo(function ClipboardShelf(props: ClipboardShelf
   const [sharing, setSharing] = useState<ClipboardListItem | null>(null)
 
   // The shelf exists only while the overlay is shown, so its mounting is the showing: it begins with the newest clips.
+  // Before any card takes the focus: else a screen reader would first name the clip of the last time.
   const isScrolledAway = useRef(hasNewer)
-  useEffect(() => {
+  useLayoutEffect(() => {
     const { items, selectedIds, lastNewId, currentClipboardId, setRevealSensitive } = store.getState()
     setRevealSensitive(false)
     // Where a clock went ahead, older clips stand before the last copy.

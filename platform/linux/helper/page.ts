@@ -1,3 +1,4 @@
+import Atk from 'gi://Atk?version=1.0'
 import GLib from 'gi://GLib?version=2.0'
 import Gio from 'gi://Gio?version=2.0'
 import type GdkPixbuf from 'gi://GdkPixbuf?version=2.0'
@@ -68,6 +69,8 @@ export class Page {
     this.view = new WebKit2.WebView(
       opener ? { ...common, related_view: opener.view } : { ...common, web_context: context },
     )
+    // Else the toolkit tells screen readers a moment later that the view has the focus, and they leave what has it in the page.
+    this.view.get_accessible()?.set_role(Atk.Role.REDUNDANT_OBJECT)
     this.view.connect('context-menu', () => true)
     this.view.connect('decide-policy', (_view: WebView, decision: PolicyDecision, type: number) =>
       this.#decide(decision, type),
