@@ -78,7 +78,7 @@ export function AiDemo({ landed, pain }: AiDemoProps) {
     <DemoFrame
       icon={SparklesIcon}
       title="Now let’s do something with it"
-      lead="You just copied. Watch Vellumate’s AI act on it — no setup needed."
+      lead={`${landed ? 'You just copied. ' : ''}Watch Vellumate’s AI act on it — no setup needed.`}
     >
       <div className="demo-card demo-clip">
         <span>Your clip</span>

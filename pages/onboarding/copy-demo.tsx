@@ -45,7 +45,7 @@ export function CopyDemo() {
         ) : hasLanded ? (
           <>
             <CheckIcon size={18} />
-            It landed in your shelf
+            {clip ? 'It landed in your shelf' : 'Copied'}
           </>
         ) : (
           <>

@@ -23,9 +23,9 @@ interface Solution {
 const PAIN_SOLUTION: Partial<Record<string, Solution>> = {
   lose_history: {
     icon: ClipboardIcon,
-    feature: 'Unlimited, searchable history',
+    feature: 'Searchable history',
     explanation:
-      'Every clip you copy is kept forever and findable in milliseconds — never lose that link from yesterday again.',
+      'Every clip you copy is kept as long as you like and findable in milliseconds — never lose that link from yesterday again.',
   },
   no_cross_device: {
     icon: DevicesIcon,
@@ -69,7 +69,8 @@ export function PersonalizedPlan({ biggestPain, painDetail }: OnboardingAnswers)
   return (
     <div className="plan">
       <p className="step-lead">
-        You told us your biggest frustration is <strong>“{painLabel(pain)}”</strong>.
+        {pain ? 'You told us your biggest frustration is' : 'A common frustration is'}{' '}
+        <strong>“{painLabel(pain)}”</strong>.
       </p>
       {painDetail && (
         <blockquote>

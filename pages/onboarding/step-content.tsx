@@ -1,5 +1,7 @@
 import type { ReactNode } from 'react'
+import type { CaptureMode } from '../../packages/shared/capture-policy.ts'
 import type { OnboardingAnswers } from '../../packages/shared/vellumate-api.ts'
+import { useAppStore } from '../store/app-store.ts'
 import {
   ChatIcon,
   CheckIcon,
@@ -86,19 +88,28 @@ function Everywhere({ mobileWaitlistMode }: Pick<StepInput, 'mobileWaitlistMode'
   )
 }
 
+const SAVED: Record<CaptureMode, string> = {
+  automatic: 'every one',
+  smart: 'the useful ones',
+  manual: 'those you keep',
+}
+
 function Value({ answers }: Pick<StepInput, 'answers'>) {
-  const { frequency = '', mostlyCopies, deviceCount } = answers
+  const { frequency = '', mostlyCopies, deviceCount, biggestPain = [] } = answers
+  const captureMode = useAppStore((state) => state.settings?.captureMode ?? 'automatic')
   return (
     <>
       <Lead>
-        You’ll copy around <strong>{COPIES_A_MONTH[frequency] ?? '3,000'}</strong> times this month. Vellumate saves
-        every one — your <strong>{mostlyLabel(mostlyCopies) || 'clips'}</strong>, searchable by meaning, encrypted, on{' '}
-        <strong>{deviceLabel(deviceCount)}</strong>.
+        You’ll copy around <strong>{COPIES_A_MONTH[frequency] ?? '3,000'}</strong> times this month. Vellumate saves{' '}
+        {SAVED[captureMode]} — your <strong>{mostlyLabel(mostlyCopies) || 'clips'}</strong>, searchable by meaning,
+        encrypted, on <strong>{deviceLabel(deviceCount)}</strong>.
       </Lead>
-      <p className="step-strip">
-        <CheckIcon size={17} />
-        Built for exactly what you said hurts most
-      </p>
+      {biggestPain.length > 0 && (
+        <p className="step-strip">
+          <CheckIcon size={17} />
+          Built for exactly what you said hurts most
+        </p>
+      )}
     </>
   )
 }
@@ -144,7 +155,7 @@ export function stepContent(id: OnboardingStepId, input: StepInput): OnboardingS
           <>
             <Lead>
               Vellumate notices what you copy so it can sync and remember it. You stay in control — change this anytime
-              in Settings → Privacy.
+              in Settings → Capture.
             </Lead>
             <CaptureModeStep />
           </>
@@ -184,7 +195,7 @@ export function stepContent(id: OnboardingStepId, input: StepInput): OnboardingS
         title: 'First, what should we call you?',
         body: (
           <>
-            <Lead>We’ll use your name to personalize your setup. You can change it anytime.</Lead>
+            <Lead>We’ll use your name to personalize your setup.</Lead>
             <Input
               data-autofocus
               aria-label="Your name"

@@ -26,7 +26,10 @@ const FIRST_STEPS: readonly OnboardingStepId[] = ['welcome', 'profile']
 export const focusContinue = () => document.querySelector<HTMLElement>('[data-continue]')?.focus()
 
 function hintFor(step: OnboardingStepId, canContinue: boolean): string | null {
-  if (QUESTION_STEPS.includes(step)) return canContinue ? 'Continue when you’re ready' : 'Pick at least one to continue'
+  if (QUESTION_STEPS.includes(step)) {
+    if (canContinue) return 'Continue when you’re ready'
+    return step === 'profile' ? 'Type your name to continue' : 'Pick at least one to continue'
+  }
   return OPTIONAL_STEPS.includes(step) ? 'Optional — skip if you like' : null
 }
 
