@@ -132,7 +132,7 @@ export function watchNotices(): Promise<boolean> {
   return canNotify()
 }
 
-async function notify(id: number, title: string, body: string): Promise<void> {
+export async function notify(id: number, title: string, body: string): Promise<void> {
   const text = readsMarkup ? GLib.markup_escape_text(body, -1) : body
   const args = new GLib.Variant('(susssasa{sv}i)', [
     'Vellumate',

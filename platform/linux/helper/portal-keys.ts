@@ -97,7 +97,7 @@ export async function pressPaste(): Promise<boolean> {
   }
   // GNOME shows a sign as long as the keyboard is open, Plasma a notice whenever one is opened.
   if (!hasLayers() && opened.isRemembered) {
-    portal.close(opened.session)
+    void portal.close(opened.session)
     keyboard = undefined
   }
   return true

@@ -1,6 +1,8 @@
 import GLib from 'gi://GLib?version=2.0'
 import { parseAccelerator } from '../../accelerators.ts'
+import { callBus } from './bus.ts'
 import { core } from './core.ts'
+import { notify } from './dialogs.ts'
 import { portalTrigger } from './keys.ts'
 import { isPlasma, Portal } from './portal.ts'
 import { look } from './screen.ts'
@@ -27,16 +29,65 @@ function hearKeys(): void {
   })
 }
 
-/** Desktops keep the user's answer by the name of a shortcut: each combination has one of its own. */
+/** Where Plasma knows no program by its desktop entry, it keeps the answer for this name. */
+const SESSION = 'vellumate_shortcuts'
+
+/** What the desktop has kept of the user's earlier answers: Plasma all of it, GNOME nothing before it is asked again. */
+async function listKept(of: string): Promise<string[]> {
+  const { results } = await portal.ask('ListShortcuts', '(oa{sv})', of, {})
+  return ((results.shortcuts ?? []) as [name: string, properties: unknown][]).map(([name]) => name)
+}
+
+const PLASMA_KEYS = 'org.kde.kglobalaccel'
+
+/** Plasma goes on holding all keys that it has kept, also for a program that wants others now. */
+async function releaseAtPlasma(names: readonly string[]): Promise<void> {
+  const everything = [PLASMA_KEYS, '/kglobalaccel', 'org.kde.KGlobalAccel'] as const
+  const [paths] = (await callBus(everything, 'allComponents', null)) as [string[]]
+  for (const path of paths) {
+    const [held] = (await callBus([PLASMA_KEYS, path, `${PLASMA_KEYS}.Component`], 'shortcutNames', null)) as [string[]]
+    const unwanted = names.filter((name) => held.includes(name))
+    if (unwanted.length === 0) continue
+    // Ours has the name of whatever program started us, unless we are installed.
+    const nameOf = new GLib.Variant('(ss)', [`${PLASMA_KEYS}.Component`, 'uniqueName'])
+    const [component] = await callBus([PLASMA_KEYS, path, 'org.freedesktop.DBus.Properties'], 'Get', nameOf)
+    for (const name of unwanted)
+      await callBus(everything, 'unregister', new GLib.Variant('(ss)', [component as string, name]))
+  }
+}
+
+/** Notices of the core count from 1. */
+const OWN_NOTICE = 0
+
+const explainWindow = () =>
+  notify(
+    OWN_NOTICE,
+    'Vellumate — new shortcuts',
+    'Plasma shows them in its System Settings, where you can change them. They work already: just close that window.',
+  ).catch(() => {}) // A desktop without notices.
+
+/**
+ * Desktops keep the user's answer by the name of a shortcut: each combination has one of its own. Plasma opens its System
+ * Settings at each binding, so it is asked only for keys that it does not know.
+ */
 async function bind(): Promise<void> {
   const names = [...wanted.keys()]
   if (names.join() === bound) return
   bound = names.join()
-  if (session) portal.close(session)
+  if (session) await portal.close(session)
   session = undefined
   if (names.length === 0) return
   hearKeys()
-  session = await portal.open()
+  session = await portal.open(SESSION)
+  const kept = await listKept(session)
+  if (names.every((name) => kept.includes(name))) {
+    const unwanted = kept.filter((name) => !wanted.has(name) && parseAccelerator(name, false))
+    if (isPlasma && unwanted.length > 0)
+      await releaseAtPlasma(unwanted).catch((error: Error) =>
+        console.warn(`[desktop] keys that are not used any more stay taken: ${error.message}`),
+      )
+    return
+  }
   const shortcuts = names.map((name) => [
     name,
     {
@@ -44,6 +95,7 @@ async function bind(): Promise<void> {
       preferred_trigger: new GLib.Variant('s', portalTrigger(parseAccelerator(name, false)!, isPlasma)),
     },
   ])
+  if (isPlasma) void explainWindow()
   // Some desktops answer that it failed although it worked, so the answer says nothing.
   await portal.ask('BindShortcuts', '(oa(sa{sv})sa{sv})', session, shortcuts, '', {})
 }

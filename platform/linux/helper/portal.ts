@@ -103,18 +103,21 @@ export class Portal {
     return answer
   }
 
-  /** A connection to the portal that lasts until it is closed; returns its name. */
-  async open(): Promise<string> {
-    const options = { session_handle_token: text(`vellumate${++lastToken}`) }
+  /**
+   * A connection to the portal that lasts until it is closed; returns its name. Some desktops remember what they granted
+   * by the name wished for.
+   */
+  async open(name = `vellumate${++lastToken}`): Promise<string> {
+    const options = { session_handle_token: text(name) }
     const { code, results } = await this.ask('CreateSession', '(a{sv})', options)
     if (code !== 0) throw new Error(`${this.#face} refused a session`)
     return results.session_handle as string
   }
 
-  close(session: string): void {
+  async close(session: string): Promise<void> {
     const face = 'org.freedesktop.portal.Session'
     const { NONE } = Gio.DBusCallFlags
-    Gio.DBus.session
+    await Gio.DBus.session
       .call(NAME, session, face, 'Close', null, null, NONE, ANSWER_MS, null)
       .catch((error: Error) => console.warn(`[desktop] a session stays open: ${error.message}`))
   }

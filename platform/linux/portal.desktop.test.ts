@@ -1,0 +1,112 @@
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import { until } from '../../test/until.ts'
+import { startTestDisplay, type TestDisplay } from '../../test/virtual-display.ts'
+import type { Desktop } from '../desktop.ts'
+import type { LinuxApp } from './linux-app.ts'
+import { createLinuxDesktop } from './linux-desktop.ts'
+
+/**
+ * What Plasma's portals do: keys are kept from session to session, and the question whether keys may be pressed waits for
+ * the user, who is a call of "Answer" here. Prints what is asked of it.
+ */
+const PORTALS = `
+const { Gio, GLib } = imports.gi
+const PATH = '/org/freedesktop/portal/desktop'
+const kept = new Map([['CommandOrControl+Shift+V', 'keys'], ['Control+Shift+9', 'keys']])
+const waiting = []
+const tell = (name, ...args) => print(JSON.stringify([name, ...args]))
+const published = []
+const publish = (face, path, object, members) => {
+  const one = Gio.DBusExportedObject.wrapJSObject('<node><interface name="' + face + '">' + members + '</interface></node>', object)
+  one.export(Gio.DBus.session, path)
+  published.push(one)
+}
+const method = (name, types, answer = '') => '<method name="' + name + '">' +
+  types.map((type, at) => '<arg type="' + type + '" name="a' + at + '" direction="in"/>').join('') +
+  (answer && '<arg type="' + answer + '" name="answer" direction="out"/>') + '</method>'
+const version = '<property name="version" type="u" access="read"/>'
+const requestOf = (call, options) => PATH + '/request/' + call.get_sender().slice(1).replaceAll('.', '_') + '/' +
+  options.handle_token.deepUnpack()
+const respond = (call, options, results = {}) => {
+  const request = requestOf(call, options)
+  call.return_value(new GLib.Variant('(o)', [request]))
+  answer(request, results)
+}
+const answer = (request, results) => Gio.DBus.session.emit_signal(null, request, 'org.freedesktop.portal.Request', 'Response',
+  new GLib.Variant('(ua{sv})', [0, results]))
+const open = (args, call) => {
+  const session = PATH + '/session/' + args[0].session_handle_token.deepUnpack()
+  respond(call, args[0], { session_handle: new GLib.Variant('s', session) })
+}
+publish('org.freedesktop.portal.GlobalShortcuts', PATH, {
+  version: 1,
+  CreateSessionAsync: open,
+  ListShortcutsAsync: ([session, options], call) => respond(call, options,
+    { shortcuts: new GLib.Variant('a(sa{sv})', [...kept.keys()].map((name) => [name, {}])) }),
+  BindShortcutsAsync([session, shortcuts, parent, options], call) {
+    tell('bind', ...shortcuts.map(([name]) => name))
+    for (const [name] of shortcuts) kept.set(name, 'keys')
+    respond(call, options)
+  },
+}, version + method('CreateSession', ['a{sv}'], 'o') + method('ListShortcuts', ['o', 'a{sv}'], 'o') +
+  method('BindShortcuts', ['o', 'a(sa{sv})', 's', 'a{sv}'], 'o'))
+publish('org.freedesktop.portal.RemoteDesktop', PATH, {
+  version: 1,
+  CreateSessionAsync: open,
+  SelectDevicesAsync: ([session, options], call) => respond(call, options),
+  StartAsync([session, parent, options], call) {
+    const request = requestOf(call, options)
+    call.return_value(new GLib.Variant('(o)', [request]))
+    waiting.push(() => answer(request, {}))
+    tell('ask')
+  },
+  NotifyKeyboardKeycode: (session, options, code, state) => state && tell('press', code),
+}, version + method('CreateSession', ['a{sv}'], 'o') + method('SelectDevices', ['o', 'a{sv}'], 'o') +
+  method('Start', ['o', 's', 'a{sv}'], 'o') + method('NotifyKeyboardKeycode', ['o', 'a{sv}', 'i', 'u']))
+publish('test.User', PATH, { Answer: () => waiting.splice(0).forEach((say) => say()) }, method('Answer', []))
+publish('org.kde.KGlobalAccel', '/kglobalaccel', {
+  allComponents: () => ['/component/ours'],
+  unregister(component, name) {
+    tell('release', component, name)
+    kept.delete(name)
+    return true
+  },
+}, method('allComponents', [], 'ao') + method('unregister', ['s', 's'], 'b'))
+publish('org.kde.kglobalaccel.Component', '/component/ours', {
+  uniqueName: 'ours',
+  shortcutNames: () => [...kept.keys()],
+}, '<property name="uniqueName" type="s" access="read"/>' + method('shortcutNames', [], 'as'))
+let owned = 0
+for (const name of ['org.freedesktop.portal.Desktop', 'org.kde.kglobalaccel'])
+  Gio.bus_own_name(Gio.BusType.SESSION, name, 0, null, () => ++owned === 2 && tell('ready'), null)
+new GLib.MainLoop(null, false).run()`
+
+let display: TestDisplay
+let desktop: Desktop
+const told: unknown[][] = []
+
+beforeAll(async () => {
+  display = await startTestDisplay({ bus: true })
+  const portals = display.open('gjs', '-c', PORTALS)
+  portals.stdout!.on('data', (text: Buffer) => {
+    for (const line of String(text).trim().split('\n')) told.push(JSON.parse(line) as unknown[])
+  })
+  await until(() => expect(told).toEqual([['ready']]))
+  // Nobody listens there, so that windows go to the X server, as under GNOME.
+  Object.assign(process.env, { WAYLAND_DISPLAY: 'none', XDG_CURRENT_DESKTOP: 'KDE' })
+  desktop = createLinuxDesktop()
+  await desktop.app.ready()
+  told.length = 0
+})
+afterAll(async () => {
+  ;(desktop.app as LinuxApp).end()
+  await display?.stop()
+})
+
+it('asks Plasma only for keys that it has not kept, and gives back those that are not used any more', async () => {
+  const { shortcuts } = desktop
+  await shortcuts.register('CommandOrControl+Shift+V', 'Show the clipboard history')
+  await until(() => expect(told).toEqual([['release', 'ours', 'Control+Shift+9']]))
+  await shortcuts.register('Control+Shift+Enter', 'Paste the next clip')
+  await until(() => expect(told.slice(1)).toEqual([['bind', 'CommandOrControl+Shift+V', 'Control+Shift+Enter']]))
+})
