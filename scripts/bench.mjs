@@ -4,7 +4,7 @@ import { copyFileSync, mkdirSync, readdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { fail, root, setUp } from './setup.mjs'
 
-setUp({ forTests: true })
+await setUp({ forTests: true })
 const { buildStale } = await import('./build.mjs')
 await buildStale().catch((error) => fail(`The program could not be built: ${error.message}`))
 const { build } = await import('esbuild')

@@ -2,7 +2,7 @@
 import { join } from 'node:path'
 import { fail, root, setUp } from './setup.mjs'
 
-setUp()
+await setUp()
 const port = Number(process.argv[2] ?? 4747)
 const { runnerImport } = await import('vite')
 const { module } = await runnerImport(join(root, 'test/cloud/start-cloud.ts'), { root, configFile: false })

@@ -1,9 +1,10 @@
 // Makes a fresh clone ready to run. Plain Node without packages: it runs before there are any.
-import { spawnSync } from 'node:child_process'
+import { spawn, spawnSync } from 'node:child_process'
 import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import { showProgress } from './progress.mjs'
 
 export const root = fileURLToPath(new URL('..', import.meta.url))
 
@@ -54,6 +55,20 @@ export function fail(sentence) {
   process.exit(1)
 }
 
+/** Runs a command that takes long, and returns whether it went well; what it said is told only when it did not. */
+async function runInstaller(file, args, options = {}) {
+  const child = spawn(file, args, { ...options, stdio: ['inherit', 'ignore', 'pipe'] })
+  let said = ''
+  child.stderr.setEncoding('utf8').on('data', (text) => (said += text))
+  const ended = new Promise((resolve) => {
+    child.on('error', () => resolve(false))
+    child.on('close', (code) => resolve(code === 0))
+  })
+  const isDone = await showProgress('Installing', ended)
+  if (!isDone) process.stderr.write(said)
+  return isDone
+}
+
 function packagesInstalled(forTests) {
   const installedList = `${root}node_modules/.package-lock.json`
   if (!existsSync(installedList)) return false
@@ -90,7 +105,7 @@ function removeOtherEngines() {
   }
 }
 
-function installNpmPackages(forTests) {
+async function installNpmPackages(forTests) {
   // Where the tests were run once, keep the packages that they need.
   const all = forTests || existsSync(join(root, 'node_modules/vitest'))
   if (packagesInstalled(all) && databaseEngineLoads()) return removeOtherEngines()
@@ -100,20 +115,16 @@ function installNpmPackages(forTests) {
   const prefix = dirname(dirname(process.execPath))
   if (existsSync(join(prefix, 'include/node/node.h'))) env.npm_config_nodedir ??= prefix
   const only = all ? [] : ['--omit=dev']
-  const { status } = spawnSync('npm', ['ci', ...only, '--no-audit', '--no-fund', '--loglevel=error'], {
-    cwd: root,
-    env,
-    stdio: ['ignore', 'inherit', 'inherit'],
-    shell: process.platform === 'win32',
-  })
-  if (status !== 0)
+  const args = ['ci', ...only, '--no-audit', '--no-fund', '--loglevel=error', '--no-progress']
+  const shell = process.platform === 'win32'
+  if (!(await runInstaller('npm', args, { cwd: root, env, shell })))
     fail(
       'The npm packages could not be installed: check the connection and that python3, make and g++ are there, then try again.',
     )
   removeOtherEngines()
 }
 
-function installSystemPackages(wanted) {
+async function installSystemPackages(wanted) {
   if (process.platform !== 'linux') return
   const query = spawnSync('dpkg-query', ['-W', '-f=${db:Status-Status} ${Package}\n', ...wanted], { encoding: 'utf8' })
   if (query.error) {
@@ -127,22 +138,24 @@ function installSystemPackages(wanted) {
 
   const isRoot = process.getuid?.() === 0
   console.log(`${isRoot ? 'Installing' : 'Installing with sudo'}: ${missing.join(' ')}`)
+  // Asked before anything moves in the terminal.
+  if (!isRoot) spawnSync('sudo', ['-v'], { stdio: 'inherit' })
   const apt = (...args) => {
     // A machine that has just started often updates itself, and holds the lock for a while.
     const command = ['env', 'DEBIAN_FRONTEND=noninteractive', 'apt-get', '-qq', '-oDPkg::Lock::Timeout=300', ...args]
     const [file, ...rest] = isRoot ? command : ['sudo', ...command]
-    return spawnSync(file, rest, { stdio: ['inherit', 'ignore', 'inherit'] }).status === 0
+    return runInstaller(file, rest)
   }
   // Sources that do not answer matter only when a package is missing for it.
-  apt('update')
-  if (!apt('install', '-y', '--no-install-recommends', ...missing))
+  await apt('update')
+  if (!(await apt('install', '-y', '--no-install-recommends', ...missing)))
     fail(
       `Some system packages could not be installed: check the connection and try again, or run as root: apt-get install ${missing.join(' ')}`,
     )
 }
 
 /** Puts everything in place that is missing; with everything there it costs a few milliseconds. */
-export function setUp({ forTests = false } = {}) {
+export async function setUp({ forTests = false } = {}) {
   const [major, minor] = process.versions.node.split('.').map(Number)
   const [oldest, oldestMinor] = OLDEST_NODE
   if (major < oldest || (major === oldest && minor < oldestMinor))
@@ -150,13 +163,13 @@ export function setUp({ forTests = false } = {}) {
       `Vellumate needs Node.js ${OLDEST_NODE.join('.')} or later and this is ${process.versions.node}: install a newer one, then try again.`,
     )
   const needsDisplay = !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY
-  installSystemPackages([
+  await installSystemPackages([
     ...COMPILER_PACKAGES,
     ...DESKTOP_PACKAGES,
     ...(process.env.WAYLAND_DISPLAY ? WAYLAND_PACKAGES : []),
     ...(forTests ? TEST_PACKAGES : needsDisplay ? VIRTUAL_DISPLAY_PACKAGES : []),
   ])
-  installNpmPackages(forTests)
+  await installNpmPackages(forTests)
 }
 
-if (process.argv[1] === fileURLToPath(import.meta.url)) setUp({ forTests: process.argv.includes('--tests') })
+if (process.argv[1] === fileURLToPath(import.meta.url)) await setUp({ forTests: process.argv.includes('--tests') })

@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fail, root, setUp } from './setup.mjs'
 
-setUp({ forTests: true })
+await setUp({ forTests: true })
 const { buildStale } = await import('./build.mjs')
 await buildStale().catch((error) => fail(`The program could not be built: ${error.message}`))
 

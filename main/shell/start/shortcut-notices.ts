@@ -9,27 +9,30 @@ const SHORTCUT_SETTING = formatSettingsDeepLink({ item: 'paste.globalShortcut' }
 /** Starting the program a second time opens the shelf. */
 const OWN_KEY_HINT = 'put the command “vellumate” on a key in the settings of your desktop.'
 
-/** Tells the user at start about keys that another program holds, and about a missing permission. */
+/**
+ * Tells the user at start about keys that another program holds, and about a missing permission. Returns how the shelf is
+ * opened, for the terminal.
+ */
 export async function reportShortcuts(
   { desktop, pasteAutomation, settingsWindow }: Services,
   settings: AppSettings,
   { overlay, quickPaste }: ShortcutRegistration,
-): Promise<void> {
+): Promise<string> {
   const { app, dialogs, shortcuts } = desktop
   const isMac = app.info.platform === 'darwin'
   const notify = (title: string, body: string, onClick?: () => void) => {
     if (dialogs.noticesSupported) void dialogs.notify({ title, body, onClick })
   }
 
+  const keys = settings.globalShortcut.replace('CommandOrControl', isMac ? 'Cmd' : 'Ctrl').replace('Control', 'Ctrl')
   if (!overlay && !(await shortcuts.areLent().catch(() => true))) {
     console.warn('[startup] this desktop lends no keys to programs')
     if (!settings.hasOnboarded) notify('Vellumate is running', `To open it, ${OWN_KEY_HINT}`)
-    return
+    return 'Your desktop lends no keys to programs: run npm start again to open it.'
   }
   if (overlay) console.log('[startup] global shortcut registered:', settings.globalShortcut)
   else {
     console.error('[startup] global shortcut FAILED to register:', settings.globalShortcut)
-    const keys = settings.globalShortcut.replace('CommandOrControl', isMac ? 'Cmd' : 'Ctrl')
     // The first steps tell it where other keys can be picked.
     if (settings.hasOnboarded)
       notify(
@@ -39,7 +42,8 @@ export async function reportShortcuts(
       )
   }
 
-  if (!settings.quickPasteEnabled) return
+  const opening = overlay ? `${keys} opens it.` : `Another program has ${keys}: run npm start again to open it.`
+  if (!settings.quickPasteEnabled) return opening
   if (quickPaste?.failed.length) console.warn('[startup] quick-paste shortcuts taken:', quickPaste.failed.join(', '))
   else if (quickPaste?.ok)
     console.log(`[startup] quick-paste shortcuts: ${settings.quickPasteAcceleratorPrefix}, ${quickPaste.ok} slots`)
@@ -49,4 +53,5 @@ export async function reportShortcuts(
       'Click to open System Settings → Privacy & Security → Accessibility, then enable Vellumate.',
       () => void pasteAutomation.openMacAccessibilitySettings(),
     )
+  return opening
 }

@@ -106,7 +106,7 @@ async function startUp(
     return app.quit()
   }
 
-  await takeShortcuts(services, settings)
+  const opening = await takeShortcuts(services, settings)
   // Hidden, so that the first summon finds it painted. The desktop is busy with it for a while: the keys come first.
   services.overlay.ensureOverlayWindow()
   if (!settings.hasOnboarded) welcome(services)
@@ -116,6 +116,8 @@ async function startUp(
   running.timers.push(watchSystem(services))
   answerLaunches(desktop, services)
   overlayConsoleLog('step: ready')
+  // Heard by the script that starts it in a terminal.
+  process.send?.(`Vellumate is running. ${opening}`)
   const tidying = setTimeout(() => tidyLibrary(services), TIDY_AFTER_MS)
   running.timers.push(() => clearTimeout(tidying))
 }
@@ -207,13 +209,13 @@ function answerPages(services: CoreServices, bridge: Bridge, settings: AppSettin
   })
 }
 
-async function takeShortcuts(services: CoreServices, settings: AppSettings): Promise<void> {
+async function takeShortcuts(services: CoreServices, settings: AppSettings): Promise<string> {
   const { events, shortcuts, foregroundPaste, pasteQueue } = services
   shortcuts.setQuickPasteSlotHandler((slot) => void foregroundPaste.performQuickPaste(slot))
   shortcuts.setPasteQueueNextHandler(
     () => void pasteQueue.performPasteQueueNext().then((state) => events.toOverlay('queue:updated', state)),
   )
-  await reportShortcuts(services, settings, await shortcuts.registerAllShortcuts(settings))
+  return reportShortcuts(services, settings, await shortcuts.registerAllShortcuts(settings))
 }
 
 /** A start with the first steps still to do shows them; later ones stay in the background. */
