@@ -1,10 +1,16 @@
-import { createHash } from 'node:crypto'
 import { expect, test } from 'vitest'
-import { computeClipHash, computeClipHashFromBytes } from './content-hash.ts'
+import { computeClipHash, computeClipHashFromBytes, hashPicture, withHash } from './content-hash.ts'
 
-test('a clip is known by its type and content, as text or as bytes', () => {
-  expect(computeClipHash('text', '')).toBe(createHash('sha256').update('text:').digest('hex'))
-  expect(computeClipHash('text', 'abc')).not.toBe(computeClipHash('code', 'abc'))
+test('a clip has the hash by which stored libraries and the cloud know it, however it is worked out', async () => {
   const content = 'größer 😀'
-  expect(computeClipHashFromBytes('image', new TextEncoder().encode(content))).toBe(computeClipHash('image', content))
+  const bytes = new TextEncoder().encode(content)
+  // sha256 of "text:größer 😀".
+  const known = '9e0c8c7afc3f4e6193b8d3db7c44d8a085ea35faa1f1cfac1c79ff125be02afd'
+  expect(computeClipHash('text', content)).toBe(known)
+  expect(computeClipHashFromBytes('text', bytes)).toBe(known)
+  expect(computeClipHash('code', content)).not.toBe(known)
+
+  const long = content.repeat(20_000)
+  expect((await withHash({ type: 'text', content: long })).hash).toBe(computeClipHash('text', long))
+  expect(await hashPicture(bytes)).toBe(computeClipHash('image', content))
 })

@@ -1,7 +1,10 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { DEFAULT_SETTINGS } from '../../packages/shared/app-settings.ts'
 import { getSettings, updateSettings } from '../core/settings-store.ts'
 import { textClip } from '../../test/library-fixture.ts'
+import { until } from '../../test/until.ts'
 import { startCore, type TestCore } from '../../test/handler-fixture.ts'
 import { settingsChangeKeysToTrack } from './settings-tracking.ts'
 
@@ -96,8 +99,51 @@ it('ends a timed pause by itself', async () => {
   expect(getSettings().capturePausedUntil).toBe(0)
   expect(toldSettings()).toHaveLength(2)
 
+  // One without an end takes its place.
+  await core.ask('settings:update', { capturePausedUntil: Date.now() + 60_000 })
   await core.ask('settings:update', { capturePausedUntil: -1 })
-  expect(vi.getTimerCount()).toBe(0)
+  await vi.advanceTimersByTimeAsync(120_000)
+  expect(getSettings().capturePausedUntil).toBe(-1)
+})
+
+it('follows changed settings at the next copy and the next paste', async () => {
+  const { ask, desktop, library, monitor } = core
+  const copy = async (flavours: Parameters<typeof desktop.clipboard.copy>[0]) => {
+    desktop.clipboard.copy(flavours)
+    await monitor.captureNow()
+  }
+  const kept = () => library.getAllItems().map(({ content }) => content)
+
+  await copy({ text: 'password: first' })
+  await ask('settings:update', { persistSensitiveContent: false })
+  await copy({ text: 'password: second' })
+  expect(kept()).toEqual(['password: first'])
+
+  await copy({ text: 'bold', html: '<b>bold</b>' })
+  const { id } = library.getAllItems()[0]!
+  await ask('clipboard:copy', id)
+  expect(desktop.clipboard.now.html).toContain('<b>')
+  await ask('settings:update', { pasteWithoutFormatting: true })
+  await ask('clipboard:copy', id)
+  expect([desktop.clipboard.now.text, desktop.clipboard.now.html]).toEqual(['bold', ''])
+
+  await ask('settings:update', { ignoredFileTypes: ['kdbx'] })
+  const file = (name: string) => ({ raw: { 'text/uri-list': Buffer.from(`file://${core.home}/${name}`) } })
+  for (const name of ['notes.txt', 'secrets.kdbx']) {
+    writeFileSync(join(core.home, name), name)
+    await copy(file(name))
+  }
+  await until(() => expect(library.listRecentlyDeletedLocal(5)).toHaveLength(1))
+  expect(kept()).toEqual([expect.stringContaining('notes.txt'), 'bold', 'password: first'])
+})
+
+it('turns sync off and on with its setting', async () => {
+  const { ask, syncEngine } = core
+  const [enable, disable] = [vi.spyOn(syncEngine, 'enable'), vi.spyOn(syncEngine, 'disable')]
+  await ask('settings:update', { cloudSyncEnabled: false })
+  expect([enable.mock.calls.length, disable.mock.calls.length]).toEqual([0, 1])
+  await ask('settings:update', { cloudSyncEnabled: true })
+  expect([enable.mock.calls.length, disable.mock.calls.length]).toEqual([1, 1])
 })
 
 it('stops keeping copies of a website and takes the clip along', async () => {

@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { lstatSync, mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
@@ -52,6 +52,14 @@ test('the key file is sealed where the system can, and never replaced', () => {
     'Vellumate could not unlock its existing encryption key',
   )
   expect(readFileSync(join(folder, 'vellumate.key'))).toEqual(keyFile)
+})
+
+test('a key file that is there but cannot be read is left alone', () => {
+  const path = join(folder, 'vellumate.key')
+  // A link to itself cannot be read by anybody, and a new file could take its place.
+  symlinkSync(path, path)
+  expect(() => createAtRestCipher(folder, sealer).encrypt('text')).toThrow('ELOOP')
+  expect(lstatSync(path).isSymbolicLink()).toBe(true)
 })
 
 test('a plain key file is used whatever the system offers', () => {
