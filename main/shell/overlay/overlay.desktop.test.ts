@@ -34,10 +34,14 @@ const activeWindow = () => display.run('xdotool', 'getactivewindow', 'getwindown
 const expectFront = (name: string, within?: number) =>
   until(async () => expect(await activeWindow()).toBe(name), within)
 
+const overlayId = async () => (await display.run('xdotool', 'search', '--name', '^Vellumate$')).split('\n').at(-1)!
+/** Whether the user finds it with Alt+Tab and in the task bar. */
+const listed = async () =>
+  !(await display.run('xprop', '-id', await overlayId(), '_NET_WM_STATE')).includes('SKIP_TASKBAR')
+
 /** Where the window system says that the overlay is, and whether it can be seen. */
 async function onScreen(): Promise<string> {
-  const id = (await display.run('xdotool', 'search', '--name', '^Vellumate$')).split('\n').at(-1)!
-  const info = await display.run('xwininfo', '-id', id)
+  const info = await display.run('xwininfo', '-id', await overlayId())
   const read = (label: string) => new RegExp(`${label}: +(\\S+)`).exec(info)?.[1]
   const place = `${read('Width')}×${read('Height')} at ${read('Absolute upper-left X')},${read('Absolute upper-left Y')}`
   return read('Map State') === 'IsViewable' ? place : 'hidden'
@@ -115,6 +119,7 @@ it('comes forward when asked for while a program covers it', async () => {
   const third = display.open('gjs', '-c', THIRD_PROGRAM)
   onTestFinished(() => void third.kill())
   await expectFront('A third program')
+  expect(await listed()).toBe(true)
   expect(await overlay.toggleOverlay(SETTINGS)).toBe(true)
   await expectFront('Vellumate')
   // What is seen is hidden, also while the user works beside it.
@@ -124,6 +129,11 @@ it('comes forward when asked for while a program covers it', async () => {
   expect(await overlay.toggleOverlay(SETTINGS)).toBe(false)
   await expectOnScreen('hidden')
   await overlay.restoreShelfBounds(SETTINGS)
+  await overlay.showOverlay()
+  await expectFront('Vellumate')
+  await until(async () => expect(await listed()).toBe(false))
+  overlay.hideOverlay()
+  await expectOnScreen('hidden')
 })
 
 it('is all there or all gone after quick toggling', async () => {

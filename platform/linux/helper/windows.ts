@@ -179,6 +179,9 @@ class HelperWindow {
     if (this.#layer) return
     this.frame.set_keep_above(on)
     if (this.kind !== 'overlay') return
+    // What other windows can cover has to be found among them.
+    this.frame.set_skip_taskbar_hint(on)
+    this.frame.set_skip_pager_hint(on)
     if (this.frame.get_type_hint() === hint) return
     const visible = this.frame.get_visible()
     if (visible) this.frame.hide()
