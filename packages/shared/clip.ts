@@ -97,6 +97,12 @@ export interface LocalAsset {
   status: { state: 'ready'; loaded: number; total: number; updatedAt: number }
 }
 
+/** A copied file that could not leave its device. */
+export interface FileLeftBehind {
+  name: string
+  reason: string
+}
+
 export interface FileInfo {
   name?: string
   kind?: 'file' | 'directory'
@@ -149,6 +155,7 @@ export interface ItemMetadata {
   capturePending?: boolean
   fileTransfers?: FileTransfer[]
   localAssets?: LocalAsset[]
+  leftBehind?: FileLeftBehind[]
 
   deviceId?: string
   deviceName?: string

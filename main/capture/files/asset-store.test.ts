@@ -99,7 +99,11 @@ it('archives a folder and unpacks it elsewhere', async () => {
   expect(asset.storedSize).toBe(readFileSync(asset.snapshotPath).length)
   expect(asset.sha256).toBe(sha256(asset.snapshotPath))
 
-  const unpacked = await store.extractDirectory(asset.snapshotPath, 'clip2', asset.id, 'trip')
+  const parts: number[] = []
+  const note = (part: number) => void parts.push(part)
+  const unpacked = await store.extractDirectory(asset.snapshotPath, 'clip2', asset.id, 'trip', note)
+  expect(new Set(parts).size).toBeGreaterThan(2)
+  expect([parts, parts.at(-1)! <= 1]).toEqual([parts.toSorted((x, y) => x - y), true])
   expect(unpacked).toBe(join(folder, `store${stores - 1}`, 'materialized/clip2', asset.id, 'trip'))
   expect(readFileSync(join(unpacked, 'a/photo ü.txt'), 'utf8')).toHaveLength(7000)
   expect(readdirSync(unpacked).toSorted()).toEqual(['a', 'empty', 'list'])

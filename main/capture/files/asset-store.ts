@@ -176,8 +176,14 @@ export class AssetStore {
     return assets
   }
 
-  /** Unpacks the archive of a folder, once, and returns where it lies. */
-  extractDirectory(archivePath: string, clipId: string, assetId: string, originalName: string): Promise<string> {
+  /** Unpacks the archive of a folder, once, and returns where it lies. `onProgress` hears which part is done. */
+  extractDirectory(
+    archivePath: string,
+    clipId: string,
+    assetId: string,
+    originalName: string,
+    onProgress?: (part: number) => void,
+  ): Promise<string> {
     const folder = join(this.#clipFolder(this.#materializedRootDir, clipId), safeSegment(assetId, 'asset'))
     const destination = join(folder, safeSegment(originalName, 'folder'))
     return once(destination, async () => {
@@ -186,7 +192,7 @@ export class AssetStore {
       try {
         await rm(staging, { recursive: true, force: true })
         await mkdir(staging, { recursive: true, mode: 0o700 })
-        await unpackArchive(archivePath, staging, this.#limits)
+        await unpackArchive(archivePath, staging, this.#limits, onProgress)
         await rm(destination, { recursive: true, force: true })
         await rename(staging, destination)
         return destination

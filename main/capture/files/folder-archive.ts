@@ -142,11 +142,15 @@ export async function unpackedSize(archivePath: string): Promise<number> {
   return size
 }
 
-/** Unpacks into an empty folder. What is declared and what comes out are both held against the limits. */
+/**
+ * Unpacks into an empty folder. What is declared and what comes out are both held against the limits. `onProgress` hears
+ * which part of the way is done: many small files take as long as one large one, so both bytes and files count.
+ */
 export async function unpackArchive(
   archivePath: string,
   folder: string,
   limits: TreeLimits & { maxExpansionRatio: number },
+  onProgress?: (part: number) => void,
 ): Promise<void> {
   const archiveBytes = Math.max(1, (await stat(archivePath)).size)
   const maxBytes = Math.min(limits.maxLogicalBytes, archiveBytes * limits.maxExpansionRatio)
@@ -156,6 +160,7 @@ export async function unpackArchive(
   let entries = 0
   let declared = 0
   let written = 0
+  const moveTo = (position: number) => onProgress?.((entries / archive.entryCount + position / archiveBytes) / 2)
   const folders = new Set<string>()
   const makeFolder = async (path: string) => {
     if (!folders.has(path)) await mkdir(path, { recursive: true })
@@ -177,9 +182,13 @@ export async function unpackArchive(
       declared += entry.uncompressedSize
       if (declared > maxBytes) throw bomb()
       await makeFolder(dirname(target))
+      const { relativeOffsetOfLocalHeader: start, compressedSize, uncompressedSize } = entry
+      const before = written
+      moveTo(start)
       const counted = new Transform({
         transform(chunk: Buffer, _encoding, done) {
           written += chunk.length
+          moveTo(start + (compressedSize * (written - before)) / uncompressedSize)
           if (written > maxBytes) done(bomb())
           else done(null, chunk)
         },

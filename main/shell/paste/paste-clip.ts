@@ -1,6 +1,7 @@
 /** The one road of a paste: a clip is made local, written, counted as used, and the keys go to the program in front. */
 import { setTimeout as wait } from 'node:timers/promises'
 import type { ClipboardItem } from '../../../packages/shared/clip.ts'
+import { tellLeftBehind } from '../../../packages/shared/files-left-behind.ts'
 import { formatItem, writeToClipboard } from '../../capture/clipboard/write-clipboard.ts'
 import { storedPaths } from '../../capture/files/file-clips.ts'
 import { getSettings } from '../../core/settings-store.ts'
@@ -66,8 +67,11 @@ export async function pasteClip(
   deps.library.refuseUnreadable(found)
   let clip = await makeClipLocal(deps, found)
   if (clip.type === 'file') {
-    const missing = storedPaths(found).length - storedPaths(clip).length
+    const here = storedPaths(clip).length
+    const missing = storedPaths(found).length - here
     if (missing > 0) tell?.(`${missing} of the copied files ${missing === 1 ? 'is' : 'are'} not there any more.`)
+    const lacks = tellLeftBehind(clip.metadata, here)
+    if (lacks) tell?.(lacks)
   }
   const plainTextOnly = isPlain || getSettings().pasteWithoutFormatting
   const content = isPlain ? formatItem(clip, 'plain').item : clip

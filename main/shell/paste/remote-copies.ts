@@ -1,5 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import type { ClipboardItem } from '../../../packages/shared/clip.ts'
+import { tellLeftBehind } from '../../../packages/shared/files-left-behind.ts'
 import {
   createHandoffEcho,
   HANDOFF_APPLY_WINDOW_MS,
@@ -84,10 +85,14 @@ export function createRemoteCopies(deps: RemoteCopiesDeps) {
   }
 
   function tellUser({ metadata, preview }: ClipboardItem): void {
-    if (!getSettings().notifyOnRemoteCopy || !desktop.dialogs.noticesSupported) return
+    const lacks = tellLeftBehind(metadata)
+    if (!(getSettings().notifyOnRemoteCopy || lacks) || !desktop.dialogs.noticesSupported) return
     const device = metadata.deviceName || metadata.syncedFrom || 'another device'
     const text = [...preview].slice(0, NOTICE_LETTERS).join('')
-    void desktop.dialogs.notify({ title: 'Vellumate — Universal Clipboard', body: `Copied from ${device}: ${text}` })
+    void desktop.dialogs.notify({
+      title: 'Vellumate — Universal Clipboard',
+      body: `Copied from ${device}: ${text}${lacks ? `\n${lacks}` : ''}`,
+    })
   }
 
   const logLatency = (facts: object) => console.log('[handoff-latency]', JSON.stringify(facts))

@@ -1,5 +1,6 @@
 /** Several clips as one thing to paste: files when all of them are files or pictures, else one rich text. */
 import type { ClipboardItem } from '../../../packages/shared/clip.ts'
+import { tellLeftBehind } from '../../../packages/shared/files-left-behind.ts'
 import type { IpcResult } from '../../../packages/shared/vellumate-api.ts'
 import { extractAllImgSrcs, isDataUrl, toPlainText } from '../../capture/clipboard/html-text.ts'
 import { isImageFilePath } from '../../capture/files/file-clips.ts'
@@ -55,7 +56,10 @@ export const hasImageFileExtension = (path: string): boolean => /\.(?:png|jpe?g|
 
 async function filesOfFileClip({ syncEngine, notifySkip }: GatherDeps, clip: ClipboardItem): Promise<string[]> {
   try {
-    return await syncEngine.materializeFileClip(clip)
+    const paths = await syncEngine.materializeFileClip(clip)
+    const lacks = tellLeftBehind(clip.metadata, paths.length)
+    if (lacks) notifySkip(lacks)
+    return paths
   } catch (error) {
     if (error instanceof StorageSkippedError) notifySkip(error.message)
     else console.warn('[pasteMany] a file clip has no files here:', (error as Error).message)

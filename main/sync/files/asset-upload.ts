@@ -223,7 +223,13 @@ export function createAssetUpload(
         updatedAt: Date.now(),
       }))
       const fileTransfers = [...available, ...failures.map(({ transfer }) => transfer)]
-      const changes = { transferPending: false, fileTransfers, ...(files.length > 0 && { files: [...files] }) }
+      const leftBehind = failures.map(({ skipped: { name, reason } }) => ({ name, reason }))
+      const changes = {
+        transferPending: false,
+        fileTransfers,
+        leftBehind,
+        ...(files.length > 0 && { files: [...files] }),
+      }
       library.mergeItemMetadata(clip.id, changes, false)
       progress.end(clip, files.length > 0)
       return {

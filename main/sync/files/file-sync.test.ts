@@ -12,6 +12,7 @@ import {
 import { tmpdir } from 'node:os'
 import { basename, dirname, join } from 'node:path'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest'
+import { tellLeftBehind } from '../../../packages/shared/files-left-behind.ts'
 import type { FileProgress } from '../../../packages/shared/sync-records.ts'
 import { startCloud, type StandInCloud } from '../../../test/cloud/start-cloud.ts'
 import type { Wire } from '../../../test/cloud/wire.ts'
@@ -197,20 +198,25 @@ it('leaves an upload waiting when the connection is lost, and goes on with what 
   ])
 })
 
-it('says which files stay behind, and tries those again when asked', async () => {
-  const a = await device()
+it('says here and elsewhere which files stay behind, and tries those again when asked', async () => {
+  const [a, b] = [await device(), await device()]
   // Names that sound like reasons.
   const missing = join(folder, 'network limits.txt')
   const id = await a.copyFiles(source('good'), missing)
   expect(a.states(id)).toEqual(['available', 'source-missing'])
   expect(a.heard('skipped')).toEqual([{ id, reason: expect.stringContaining('file not synced — network limits.txt') }])
   expect(await a.retry(id)).toEqual({ ok: false, error: expect.stringContaining('ENOENT') })
+  expect((await b.fetch(id)).map((path) => basename(path))).toEqual(['good'])
+  expect(tellLeftBehind(b.clip(id).metadata, 1)).toContain('network limits.txt (ENOENT')
+  expect(tellLeftBehind(a.clip(id).metadata, 2)).toBeNull()
 
   source('network limits.txt')
   const upload = vi.spyOn(a.connection.objects, 'upload')
   expect(await a.retry(id)).toEqual({ ok: true })
   expect(upload).toHaveBeenCalledOnce()
   expect(a.states(id)).toEqual(['available', 'available'])
+  await until(async () => expect(await b.fetch(id)).toHaveLength(2))
+  expect(tellLeftBehind(b.clip(id).metadata, 2)).toBeNull()
 
   const none = await a.copyFiles(join(folder, 'offline'))
   expect(a.clip(none).metadata).toMatchObject({ transferPending: false, fileTransfers: [{ state: 'source-missing' }] })

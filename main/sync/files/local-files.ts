@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
 import type { ClipboardItem, LocalAsset } from '../../../packages/shared/clip.ts'
+import { tellLeftBehind } from '../../../packages/shared/files-left-behind.ts'
 import { assetIdentity, type AssetStore } from '../../capture/files/asset-store.ts'
 import { storedPaths } from '../../capture/files/file-clips.ts'
 import { getDeviceId } from '../../core/device-identity.ts'
@@ -80,6 +81,7 @@ export function nothingKept({ metadata }: ClipboardItem): StorageSkippedError {
   return new StorageSkippedError(
     transferPending === true
       ? 'This file is still uploading from your other device. Try again when it has arrived.'
-      : 'This file did not finish uploading from your other device. Open Vellumate on the Mac that copied it, fix the sync error, then tap Retry sync.',
+      : (tellLeftBehind(metadata) ??
+          'This file did not finish uploading from your other device. Open Vellumate there and try again.'),
   )
 }

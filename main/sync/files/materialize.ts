@@ -156,8 +156,11 @@ export function createDownloads(context: SyncContext, transfers: TransferStore) 
     const isFolder = asset.kind === 'directory'
     const name = managedFileName(asset.originalName)
     const target = join(folder, isFolder ? besides(name, 'transport.zip') : name)
-    if (!(await isThere(asset, target))) await fetchAsset(clip.id, asset, target, move)
-    return isFolder ? assets.extractDirectory(target, clip.id, asset.id, name) : target
+    const moveFolder: Move = (step, done, total) =>
+      move(step === 'receiving' || step === 'opening' ? `${step} folder` : step, done, total)
+    if (!(await isThere(asset, target))) await fetchAsset(clip.id, asset, target, isFolder ? moveFolder : move)
+    if (!isFolder) return target
+    return assets.extractDirectory(target, clip.id, asset.id, name, (part) => move('unpacking', part, 1))
   }
 
   /** Local paths of a clip's files, in the order in which they were copied. */

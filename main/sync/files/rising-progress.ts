@@ -1,7 +1,16 @@
-/** Sealing a file or opening it takes this part of its way; the network takes the rest. */
-const SEALING_SHARE = 0.1
+/** From where to where on a file's way each step goes: mostly, the network takes the longest. */
+const STEPS = {
+  sealing: [0, 0.1],
+  sending: [0.1, 1],
+  receiving: [0, 0.9],
+  opening: [0.9, 1],
+  // Thousands of small files take as long to unpack as to fetch.
+  'receiving folder': [0, 0.6],
+  'opening folder': [0.6, 0.65],
+  unpacking: [0.65, 1],
+} as const
 
-export type Step = 'sealing' | 'sending' | 'receiving' | 'opening'
+export type Step = keyof typeof STEPS
 
 /**
  * The way of all files of a clip as one count of bytes that only rises, whatever is sent again or read twice.
@@ -17,10 +26,8 @@ export function createRisingProgress(tell: (loaded: number, total: number) => vo
   return {
     /** `size` is what the user knows of the file; `done` and `total` count the bytes of the step. */
     move(size: number, step: Step, done: number, total: number): void {
-      const part = total > 0 ? Math.min(1, done / total) : 0
-      const isLast = step === 'sending' || step === 'opening'
-      const share = step === 'sealing' || step === 'opening' ? SEALING_SHARE : 1 - SEALING_SHARE
-      const way = isLast ? 1 - share + part * share : part * share
+      const [from, to] = STEPS[step]
+      const way = from + (to - from) * (total > 0 ? Math.min(1, done / total) : 0)
       report(finished + Math.round(way * (size || total)), knownTotal || finished + (size || total))
     },
     finish(size: number): void {

@@ -160,8 +160,8 @@ export function createClipWrite(context: SyncContext, reservations: Reservations
     const isHere = storedPaths(clip).length > 0
     const { deviceId } = clip.metadata
     if (isHere && (isCopiedHere || !deviceId || deviceId === getDeviceId())) return null
-    const { files, transferPending, fileTransfers } = (known ?? clip).metadata
-    const same = { ...clip, metadata: { ...clip.metadata, files, transferPending, fileTransfers } }
+    const { files, transferPending, fileTransfers, leftBehind } = (known ?? clip).metadata
+    const same = { ...clip, metadata: { ...clip.metadata, files, transferPending, fileTransfers, leftBehind } }
     const isThere = readFileAssets(same.metadata).length > 0
     return !isHere || (isThere && !context.files.hasToBeSealed(same)) ? same : null
   }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { FileTransferState, ItemMetadata } from '../../../packages/shared/clip.ts'
+import type { FileTransfer, FileTransferState, ItemMetadata } from '../../../packages/shared/clip.ts'
 import type { FileProgressEntry } from '../../store/progress-stores.ts'
 import { fileTransferView, resolveFileTransferInfo } from './file-transfer.ts'
 
@@ -22,6 +22,19 @@ test.each<[string, ItemMetadata, string | undefined, boolean?]>([
     false,
   ],
   ['files that can be fetched', { ...fromPhone, files: [{ storagePath: 'a' }] }, undefined],
+  ['one of several that failed', { fileTransfers: transfers('available', 'failed') }, '1 of 2 not synced', true],
+  [
+    'one of several that stayed on the other device',
+    { ...fromPhone, files: [{ storagePath: 'a' }], count: 2, leftBehind: [{ name: 'app', reason: 'holds a link' }] },
+    '1 of 2 missing',
+    false,
+  ],
+  [
+    'a folder that capture could not copy',
+    { fileTransfers: [{ ...transfers('failed')[0]!, assetId: '0' }] },
+    'No copy kept',
+    false,
+  ],
   [
     'records of a wrong shape',
     { fileTransfers: [null, 3, { state: 7 }], files: 'x' } as unknown as ItemMetadata,
@@ -33,9 +46,11 @@ test.each<[string, ItemMetadata, string | undefined, boolean?]>([
   expect(() => fileTransferView(metadata, undefined)).not.toThrow()
 })
 
-test('the reason for a failure is at hand', () => {
+test('the reason for a failure is at hand, and with several files which of them it was', () => {
   const failed = { state: 'failed' as const, error: 'The disk is full', updatedAt: 0 }
-  expect(resolveFileTransferInfo({ fileTransfers: [...transfers('ready'), failed] })?.detail).toBe('The disk is full')
+  const detailOf = (...fileTransfers: FileTransfer[]) => resolveFileTransferInfo({ fileTransfers })?.detail
+  expect(detailOf(failed)).toBe('The disk is full')
+  expect(detailOf(...transfers('ready'), { ...failed, name: 'a.txt' })).toBe('a.txt (The disk is full)')
 })
 
 test.each<[string, ItemMetadata, FileProgressEntry | undefined, Partial<ReturnType<typeof fileTransferView>>]>([

@@ -4,6 +4,7 @@ import {
   cloudFileTransferProgress,
   formatTransferBytePair,
 } from '../../../packages/shared/cloud-transfers.ts'
+import { filesLeftBehind, nameWithReasons, tellLeftBehind } from '../../../packages/shared/files-left-behind.ts'
 import type { FileProgressEntry } from '../../store/progress-stores.ts'
 
 export const IN_FLIGHT_TRANSFER_STATES: ReadonlySet<string> = new Set<FileTransferState>([
@@ -11,10 +12,13 @@ export const IN_FLIGHT_TRANSFER_STATES: ReadonlySet<string> = new Set<FileTransf
   'preparing',
   'downloading',
 ])
-export const TERMINAL_TRANSFER_STATES: ReadonlySet<string> = new Set<FileTransferState>([
+const FAILED_TRANSFER_STATES: ReadonlySet<string> = new Set<FileTransferState>([
   'failed',
   'over-limit',
   'source-missing',
+])
+export const TERMINAL_TRANSFER_STATES: ReadonlySet<string> = new Set<string>([
+  ...FAILED_TRANSFER_STATES,
   'available',
   'ready',
 ])
@@ -55,28 +59,57 @@ const STATUS_BY_STATE: [FileTransferState, FileTransferInfo][] = [
   ['ready', { label: 'Ready', tone: 'ok', retryable: false }],
 ]
 
+/** By place, capture names the files that it could keep no copy of: those the clip has only where they lie. */
+const isUnkept = ({ state, assetId }: Record<string, unknown>) =>
+  state !== 'source-missing' && isText(assetId) && /^\d+$/.test(assetId)
+
+/** What went wrong, and with several files, which of them it was. */
+function describeFailures(status: FileTransferInfo, entries: Record<string, unknown>[]): FileTransferInfo {
+  const failed = entries.filter(({ state }) => isText(state) && FAILED_TRANSFER_STATES.has(state))
+  const isAllOver = entries.every(({ state }) => isText(state) && TERMINAL_TRANSFER_STATES.has(state))
+  const areUnkept = failed.every(isUnkept)
+  const files = failed.flatMap(({ name, error }) => (isText(name) ? { name, reason: isText(error) ? error : '' } : []))
+  const count = failed.length < entries.length && isAllOver ? `${failed.length} of ${entries.length} ` : ''
+  const detail = entries.length > 1 && files.length > 0 ? nameWithReasons(files) : status.detail
+  if (areUnkept)
+    return {
+      label: count ? `${count}without a copy` : 'No copy kept',
+      tone: 'error',
+      retryable: false,
+      detail: `Can be pasted only while the original stays in its place: ${detail}`,
+    }
+  return { ...status, ...(count && { label: `${count}not synced` }), ...(detail && { detail }) }
+}
+
 export function fileTransferInfo(transfers: unknown): FileTransferInfo | null {
   const entries = recordsIn(transfers)
   const status = STATUS_BY_STATE.find(([state]) => entries.some((entry) => entry.state === state))?.[1]
-  const error = entries.map((entry) => entry.error).find(isText)
-  if (!status) return null
-  return status.tone !== 'ok' && error ? { ...status, detail: error } : status
+  const detail = entries.map((entry) => entry.error).find(isText)
+  if (!status || status.tone === 'ok') return status ?? null
+  const found = detail ? { ...status, detail } : status
+  return status.tone === 'error' ? describeFailures(found, entries) : found
 }
 
 export function resolveFileTransferInfo(metadata: Metadata): FileTransferInfo | null {
   const status = fileTransferInfo(metadata?.fileTransfers)
   if (status && status.tone !== 'ok') return status
-  const cameWithoutFiles =
-    isText(metadata?.syncedFrom) &&
-    metadata.transferPending !== true &&
-    recordsIn(metadata.fileInfos).length > 0 &&
-    !hasDownloadableFileAssets(metadata)
-  if (!cameWithoutFiles) return status
+  if (!isText(metadata?.syncedFrom) || metadata.transferPending === true) return status
+  const count = recordsIn(metadata.files).filter(({ storagePath }) => isText(storagePath)).length
+  const leftBehind = filesLeftBehind(metadata)
+  const detail = tellLeftBehind(metadata, count)
+  if (count > 0 && detail)
+    return {
+      label: `${leftBehind.length} of ${count + leftBehind.length} missing`,
+      tone: 'error',
+      retryable: false,
+      detail,
+    }
+  if (count > 0 || recordsIn(metadata.fileInfos).length === 0) return status
   return {
     label: 'Upload incomplete',
     tone: 'error',
     retryable: true,
-    detail: 'The file did not finish uploading from your other device. Fix sync there, then retry.',
+    detail: detail ?? 'The file did not finish uploading from your other device. Fix sync there, then retry.',
   }
 }
 
