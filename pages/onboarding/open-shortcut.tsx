@@ -42,7 +42,7 @@ export function useOpenShortcut() {
   }, [])
 
   async function pick(wanted: string) {
-    if (useAppStore.getState().onboardingPreview) return
+    if (isTrying || useAppStore.getState().onboardingPreview) return
     setTrying(true)
     setFailed(false)
     const isFree = await core()
@@ -61,12 +61,12 @@ export function useOpenShortcut() {
 
 export type OpenShortcut = ReturnType<typeof useOpenShortcut>
 
-export const ShortcutPresets = ({ keys, standing, isTrying, pick }: OpenShortcut) => (
+export const ShortcutPresets = ({ keys, standing, pick }: OpenShortcut) => (
   <div className="shortcut-presets">
     <SegmentedControl
       label="Open shortcut"
       selectOnArrow={false}
-      disabled={isTrying || standing === 'not lent'}
+      disabled={standing === 'not lent'}
       value={standing === 'works' ? keys : ''}
       options={PRESETS.map((value) => ({ value, label: value }))}
       onChange={(accelerator) => void pick(accelerator)}
