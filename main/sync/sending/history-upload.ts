@@ -97,24 +97,27 @@ export function createHistoryUpload(context: SyncContext): HistoryUpload {
     if (getBackfillCursor(userId) === 0) setCatchUpWatermark(userId, Date.now())
     published.emitState({ status: 'syncing' })
     try {
-      if (!(await uploadHistory(userId))) return
-      void context.session.registerDevice(userId)
-      // What was copied since it began may have been copied while sync could not run: the catch-up looks at that.
-      markBackfillDone(userId, catchUpSince(userId))
-      publishSynced()
+      if (await uploadHistory(userId)) {
+        void context.session.registerDevice(userId)
+        // What was copied since it began may have been copied while sync could not run: the catch-up looks at that.
+        markBackfillDone(userId, catchUpSince(userId))
+        publishSynced()
+      }
     } catch (error) {
-      if (!isStillRunning(userId)) return
-      if (isBlockedWriteError(error)) context.encryption.recoverFromBlockedWrite(userId, error)
-      else publishFailure(published, error, 'Backfill failed')
-    } finally {
-      isBackfillRunning = false
-      received.clear()
+      if (isStillRunning(userId)) {
+        if (isBlockedWriteError(error)) context.encryption.recoverFromBlockedWrite(userId, error)
+        else publishFailure(published, error, 'Backfill failed')
+      }
     }
-    await catchUpAgain(userId)
+    isBackfillRunning = false
+    received.clear()
+    await catchUpAgain()
   }
 
-  async function catchUpAgain(userId: string): Promise<void> {
-    if (!isToCatchUpAgain) return
+  /** Another run was asked for while one was under way, perhaps for another account. */
+  async function catchUpAgain(): Promise<void> {
+    const userId = runningSync(context)?.userId
+    if (!isToCatchUpAgain || !userId) return
     isToCatchUpAgain = false
     await (isBackfillDone(userId) ? catchUpLocalHistory(userId) : backfillLocalHistory(userId))
   }
@@ -205,33 +208,39 @@ export function createHistoryUpload(context: SyncContext): HistoryUpload {
     const startedAt = Date.now()
     const since = catchUpSince(userId)
     try {
-      const uploaded = await uploadMissed(userId, since)
-      const running = runningSync(context)
-      if (uploaded === undefined || !running) return
-      // There may have been nothing to ask the cloud about: whether it can be reached is still to be seen.
-      if (published.get().status === 'offline') await running.cloud.documents.read(`users/${userId}/handoff/active`)
-      const hasMore = catchUpSince(userId) < since
-      if (!hasMore) setCatchUpWatermark(userId, startedAt)
-      isOwed = hasMore
-      if (uploaded > 0) {
-        callbacks().remoteRefresh()
-        console.log(`[sync] catch-up uploaded ${uploaded} local clip(s) copied after ${new Date(since).toISOString()}`)
-      }
-      if (uploaded > 0 || published.get().status === 'offline') publishSynced()
+      await catchUp(userId, since, startedAt)
     } catch (error) {
-      if (!isStillRunning(userId)) return
-      if (isConnectionLoss(error)) published.emitState({ status: 'offline', error: null })
-      else if (isBlockedWriteError(error)) {
-        isOwed = true
-        context.encryption.recoverFromBlockedWrite(userId, error)
-      } else {
-        isOwed = false
-        console.warn('[sync] catch-up failed:', (error as Error).message)
-      }
-    } finally {
-      isCatchUpRunning = false
+      if (isStillRunning(userId)) catchUpFailed(userId, error)
     }
-    await catchUpAgain(userId)
+    isCatchUpRunning = false
+    await catchUpAgain()
+  }
+
+  async function catchUp(userId: string, since: number, startedAt: number): Promise<void> {
+    const uploaded = await uploadMissed(userId, since)
+    const running = runningSync(context)
+    if (uploaded === undefined || !running) return
+    // There may have been nothing to ask the cloud about: whether it can be reached is still to be seen.
+    if (published.get().status === 'offline') await running.cloud.documents.read(`users/${userId}/handoff/active`)
+    const hasMore = catchUpSince(userId) < since
+    if (!hasMore) setCatchUpWatermark(userId, startedAt)
+    isOwed = hasMore
+    if (uploaded > 0) {
+      callbacks().remoteRefresh()
+      console.log(`[sync] catch-up uploaded ${uploaded} local clip(s) copied after ${new Date(since).toISOString()}`)
+    }
+    if (uploaded > 0 || published.get().status === 'offline') publishSynced()
+  }
+
+  function catchUpFailed(userId: string, error: unknown): void {
+    if (isConnectionLoss(error)) published.emitState({ status: 'offline', error: null })
+    else if (isBlockedWriteError(error)) {
+      isOwed = true
+      context.encryption.recoverFromBlockedWrite(userId, error)
+    } else {
+      isOwed = false
+      console.warn('[sync] catch-up failed:', (error as Error).message)
+    }
   }
 
   return {
