@@ -167,9 +167,16 @@ it.each(['on', 'off'])('sends what was made offline after another device has tur
   if (state === 'on') expect(JSON.stringify(account.cloud.documents.all())).not.toMatch(/wonderful/)
 })
 
+/** How much an account has in the cloud. */
+function heldBy(email: string) {
+  const own = `/users/${account.cloud.accounts.find(email)!.uid}/`
+  const documents = account.cloud.documents.all().filter(({ name }) => name.includes(own))
+  const count = (kind: string) => documents.filter(({ name }) => name.includes(`/${kind}/`)).length
+  return { clips: count('clipboard'), snippets: count('snippets'), collections: count('collections') }
+}
+
 it('gives an account nothing of what another one has left on the computer', async () => {
   const [a] = await start(1)
-  const { cloud } = account
   const { ask, copy, texts } = a!
   await copy("Ann's")
   await copy('of both')
@@ -179,12 +186,6 @@ it('gives an account nothing of what another one has left on the computer', asyn
   await ask('sync:signOut')
   await copy('by whom?')
 
-  const heldBy = (email: string) => {
-    const own = `/users/${cloud.accounts.find(email)!.uid}/`
-    const documents = cloud.documents.all().filter(({ name }) => name.includes(own))
-    const count = (kind: string) => documents.filter(({ name }) => name.includes(`/${kind}/`)).length
-    return { clips: count('clipboard'), snippets: count('snippets'), collections: count('collections') }
-  }
   await ask('sync:signUp', 'bob@example.com', 'correct horse')
   await copy("Bob's")
   await copy('of both')
@@ -199,4 +200,21 @@ it('gives an account nothing of what another one has left on the computer', asyn
   expect(heldBy('ann@example.com')).toEqual({ clips: 3, snippets: 1, collections: 1 })
   expect(heldBy('bob@example.com')).toEqual(ofBob)
   expect(texts()).toEqual(expect.arrayContaining(['of both', 'by whom?', "Bob's", "Ann's second"]))
+})
+
+it('gives the whole library to the new account of someone who has deleted the old one', async () => {
+  const [a] = await start(1)
+  const { ask, copy } = a!
+  await copy('from before')
+  await ask('snippets:create', ';w', 'words')
+  await ask('collections:create', 'things')
+  await until(() => expect(heldBy('ann@example.com')).toEqual({ clips: 1, snippets: 1, collections: 1 }))
+  await ask('sync:signOut')
+  account.cloud.accounts.remove('ann@example.com')
+  await ask('sync:signUp', 'bob@example.com', 'correct horse')
+  await ask('sync:signOut')
+
+  await ask('sync:signUp', 'Ann@example.com', 'correct horse')
+  await until(() => expect(heldBy('ann@example.com')).toEqual({ clips: 1, snippets: 1, collections: 1 }))
+  expect(heldBy('bob@example.com')).toEqual({ clips: 0, snippets: 0, collections: 0 })
 })

@@ -89,7 +89,7 @@ export function createSyncLifecycle(context: SyncContext): SyncLifecycle {
     // Switched off meanwhile, it stays off.
     const isStillWanted = () => isSignedIn(uid) && stops === stopsBefore
     if (!(await isEncryptionReady(uid)) || !isStillWanted()) return
-    await takeOverLibrary(context.library, uid)
+    if (await takeOverLibrary(context.library, user)) await context.historyWipe.sendAllAgain(uid)
     if (!isStillWanted()) return
 
     attach(uid, cloud)

@@ -65,6 +65,13 @@ export class Accounts {
     for (const [token, owner] of this.#refreshTokens) if (owner === uid) this.#refreshTokens.delete(token)
   }
 
+  /** As when its owner has deleted it. */
+  remove(email: string): void {
+    const { uid } = this.find(email)!
+    this.revoke(uid)
+    this.#accounts.delete(uid)
+  }
+
   changePassword(email: string, password: string): void {
     const account = this.find(email)!
     account.password = password

@@ -46,6 +46,10 @@ export async function leaveToAccount(store: Store, account: string, until: numbe
   await inSlices(store, leave(store, account, until))
 }
 
+/** Its owner has another account now. */
+export const renameFormerAccount = (store: Store, account: string, now: string): void =>
+  void store.run('UPDATE former_accounts SET account = ? WHERE account = ?', now, account)
+
 /** Whether a clip, snippet or collection must not reach this account, because it is another one's. */
 export const isOfFormerAccount = (store: Store, id: string, account: string): boolean =>
   store.get(
