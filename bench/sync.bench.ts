@@ -1,9 +1,7 @@
-import { fork, type ChildProcess } from 'node:child_process'
 import { cpSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import { fileURLToPath } from 'node:url'
 import { computeClipHash } from '../main/core/content-hash.ts'
 import { markBackfillDone, setPullCursor } from '../main/core/sync-progress.ts'
 import { ClipboardDatabase } from '../main/library/clipboard-database.ts'
@@ -18,13 +16,13 @@ import { createMemoryDesktop } from '../platform/memory/memory-desktop.ts'
 import { processorTime } from '../test/processor-time.ts'
 import type { StandInCloud } from '../test/cloud/start-cloud.ts'
 import type { Figure } from './figure.ts'
+import { Helper, serve, takeRole } from './helper-process.ts'
 import { fillLibrary, writtenClips } from './written-library.ts'
 
 /**
  * Two devices and their cloud, each a process of its own. The devices run the whole core: a copy is made on the one's
  * clipboard, and looked for on the other's.
  */
-const HERE = fileURLToPath(import.meta.url)
 const HISTORY = 100_000
 const FIRST_DOWNLOAD = 10_000
 const DAY = 200
@@ -35,59 +33,6 @@ const BETWEEN_COPIES_MS = 2500
 const IDLE_MS = 15
 /** Of every account. */
 const PASSWORD = 'correct horse'
-
-/** A process that carries out one request after another, and tells of what happens meanwhile. */
-class Helper {
-  readonly #process: ChildProcess
-  readonly #answers = new Map<number, { resolve(answer: unknown): void; reject(error: Error): void }>()
-  readonly #events: { name: string; value: unknown }[] = []
-  #asked = 0
-
-  constructor(role: string, env: Record<string, string> = {}) {
-    this.#process = fork(HERE, [role], {
-      env: { ...process.env, ...env },
-      stdio: ['ignore', 'ignore', 'inherit', 'ipc'],
-    })
-    this.#process.on('message', (message: { id?: number; answer?: unknown; error?: string; name?: string }) => {
-      if (message.name) this.#events.push({ name: message.name, value: message.answer })
-      else if (message.error) this.#answers.get(message.id!)?.reject(new Error(message.error))
-      else this.#answers.get(message.id!)?.resolve(message.answer)
-    })
-    process.once('exit', () => this.#process.kill('SIGKILL'))
-  }
-
-  ask<Answer = void>(what: string, ...args: unknown[]): Promise<Answer> {
-    const id = ++this.#asked
-    return new Promise((resolve, reject) => {
-      this.#answers.set(id, { resolve: resolve as (answer: unknown) => void, reject })
-      this.#process.send({ id, what, args })
-    })
-  }
-
-  /** The value of the next event that fits, told since the last one was taken. */
-  async heard<Value>(name: string, fits: (value: Value) => boolean): Promise<Value> {
-    for (;;) {
-      const found = this.#events.findIndex((event) => event.name === name && fits(event.value as Value))
-      if (found >= 0) return this.#events.splice(0, found + 1).at(-1)!.value as Value
-      await wait(1)
-    }
-  }
-
-  end = () => this.#process.kill()
-}
-
-type Requests = Record<string, (...args: never[]) => unknown>
-
-function serve(requests: Requests): void {
-  process.on('message', ({ id, what, args }: { id: number; what: string; args: never[] }) => {
-    Promise.resolve()
-      .then(() => requests[what]!(...args))
-      .then(
-        (answer) => process.send!({ id, answer }),
-        (error: Error) => process.send!({ id, error: error.stack }),
-      )
-  })
-}
 
 /** The cloud, with a history that no client has to upload first. */
 async function serveCloud(): Promise<void> {
@@ -297,5 +242,4 @@ export default async function measureSync(): Promise<Figure[]> {
   }
 }
 
-const ROLES: Record<string, () => Promise<void>> = { cloud: serveCloud, device: serveDevice }
-if (process.argv[1] === HERE) await ROLES[process.argv[2]!]?.()
+await takeRole({ cloud: serveCloud, device: serveDevice })

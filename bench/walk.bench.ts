@@ -1,0 +1,467 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import { isDeepStrictEqual } from 'node:util'
+import type { SyncState } from '../packages/shared/sync-records.ts'
+import { isRecoveryCodeClip } from '../packages/shared/recovery-clip.ts'
+import { startBridge } from '../main/bridge/bridge-transport.ts'
+import { registerIpcHandlers } from '../main/bridge/register-handlers.ts'
+import { getSettings, updateSettings } from '../main/core/settings-store.ts'
+import { ClipboardDatabase } from '../main/library/clipboard-database.ts'
+import { configureMonitor } from '../main/services/settings-effects.ts'
+import { createServices } from '../main/shell/start/create-services.ts'
+import { wireEvents } from '../main/shell/start/event-wiring.ts'
+import { createMemoryDesktop } from '../platform/memory/memory-desktop.ts'
+import type { StandInCloud } from '../test/cloud/start-cloud.ts'
+import type { Wire } from '../test/cloud/wire.ts'
+import type { Figure } from './figure.ts'
+import { Helper, serve, takeRole } from './helper-process.ts'
+
+/**
+ * Three devices of one account do whatever users do, in any order, while lines are cut, programs are killed and encryption
+ * goes on and off. Each is a process of its own, with the real client library, a folder, an id, and a clock that is wrong
+ * by up to a day. In the end all of them must have the same library.
+ *
+ *     WALKS=200 npm run bench -- walk           # so many walks, AT_ONCE=4 of them side by side
+ *     SEED=17 WALKS=1 npm run bench -- walk     # one of them again: the same steps, though never to the millisecond
+ */
+const WALKS = Number(process.env.WALKS) || 8
+const AT_ONCE = Number(process.env.AT_ONCE) || 2
+const FIRST = Number(process.env.SEED) || 1
+const STEPS = 40
+const DEVICES = 3
+const CONTENTS = 12
+const WRONG_BY = [0, 0, 90_000, 3_600_000, 86_400_000]
+/** What two devices do to one clip within less need not come out as either of them meant it. */
+const APART_MS = 1000
+/** Refused writes wait for a minute. */
+const AGREE_LIMIT_MS = 180_000
+/** Of the walks that failed. */
+const STORIES = 'build/walks'
+const EMAIL = 'ann@example.com'
+const PASSWORD = 'correct horse'
+
+/** The cloud, with a network for each device. */
+async function serveCloud(): Promise<void> {
+  const { runnerImport } = await import('vite')
+  const { module } = await runnerImport<{ startCloud(): Promise<StandInCloud> }>(
+    join(process.cwd(), 'test/cloud/start-cloud.ts'),
+    { root: process.cwd(), configFile: false },
+  )
+  const cloud = await module.startCloud()
+  const wires: Wire[] = []
+  const { localId } = cloud.accounts.answer('signUp', { email: EMAIL, password: PASSWORD })
+  const uid = localId as string
+  serve({
+    async openWire() {
+      wires.push(await cloud.openWire())
+      return wires.at(-1)!.address
+    },
+    wire: (place: number, change: 'refuse' | 'restore' | 'silence') => wires[place]![change](),
+    withoutEncryption: () => cloud.put(`users/${uid}/e2e/disabled`, { at: 1 }),
+    clips: () =>
+      cloud.documents
+        .all()
+        .filter(({ name, fields }) => name.includes(`/users/${uid}/clipboard/`) && !isSet(fields.deletedAt))
+        .map(({ fields }) => fields.hash?.stringValue)
+        .toSorted(),
+  })
+}
+const isSet = (value?: { nullValue?: unknown }) => value !== undefined && value.nullValue === undefined
+
+/** What one device holds, as far as all must agree. */
+type Holdings = Record<'clips' | 'collections' | 'members' | 'snippets' | 'websites' | 'hashes', string[]>
+
+/** The program without its windows, on a desktop in memory. */
+async function serveDevice(): Promise<void> {
+  const { now } = Date
+  const wrongBy = Number(process.env.WRONG_BY)
+  Date.now = () => now() + wrongBy
+  for (const method of ['log', 'info', 'warn', 'error'] as const)
+    console[method] = (...words: unknown[]) => process.send!({ name: 'log', answer: words.map(String).join(' ') })
+
+  updateSettings({ notifyOnRemoteCopy: false, historyRetentionDays: 0, analyticsEnabled: false })
+  const desktop = createMemoryDesktop({ secretKey: new Uint8Array(32) })
+  await desktop.secrets.open()
+  const library = new ClipboardDatabase()
+  const services = createServices(desktop, startBridge(desktop), library)
+  const { syncEngine, monitor } = services
+  wireEvents(services)
+  const handlers = new Map<string, (...args: unknown[]) => unknown>()
+  const take = (channel: string, handler: unknown) => void handlers.set(channel, handler as () => unknown)
+  registerIpcHandlers({ handle: take, onMessage: take }, services)
+  configureMonitor(monitor, getSettings())
+  monitor.start()
+  void syncEngine.restoreAccount()
+  const page = desktop.windows.create('overlay', { bounds: { x: 0, y: 0, width: 9, height: 9 } })
+
+  serve({
+    ask: (channel: string, ...args: unknown[]) => handlers.get(channel)!(page, ...args),
+    async copy(text: string) {
+      desktop.clipboard.copy({ text })
+      await monitor.captureNow()
+    },
+    state: () => syncEngine.getState(),
+    holdings(): Holdings {
+      const clips = library.getAllItems().filter(({ metadata }) => !isRecoveryCodeClip(metadata))
+      const own = new Set(clips.map(({ hash }) => hash))
+      return {
+        clips: clips
+          .map(({ content, isPinned, isFavorite }) => content + (isPinned ? ' pinned' : '') + (isFavorite ? ' ♥' : ''))
+          .toSorted(),
+        hashes: clips.map(({ hash }) => hash).toSorted(),
+        collections: library
+          .getManualCollections()
+          .map(({ id, name }) => `${name} ${id}`)
+          .toSorted(),
+        members: library
+          .getManualMemberships()
+          .filter(({ hash }) => own.has(hash))
+          .map(({ collectionId, hash }) => `${collectionId} ${hash}`)
+          .toSorted(),
+        snippets: library
+          .listSnippets()
+          .map(({ id, trigger, body }) => `${trigger} ${body} ${id}`)
+          .toSorted(),
+        websites: getSettings().blockedWebsites,
+      }
+    },
+  })
+}
+
+function randomOf(seed: number) {
+  let state = seed >>> 0
+  const next = () => {
+    state = (state + 0x6d2b79f5) >>> 0
+    let mixed = Math.imul(state ^ (state >>> 15), state | 1)
+    mixed ^= mixed + Math.imul(mixed ^ (mixed >>> 7), mixed | 61)
+    return ((mixed ^ (mixed >>> 14)) >>> 0) / 2 ** 32
+  }
+  return {
+    next,
+    one: <Entry>(entries: readonly Entry[]): Entry | undefined => entries[Math.floor(next() * entries.length)],
+    numbered: (word: string, count: number) => `${word} ${Math.floor(next() * count)}`,
+  }
+}
+type Random = ReturnType<typeof randomOf>
+
+class Device {
+  process!: Helper
+  isCut = false
+  constructor(
+    readonly place: number,
+    readonly env: Record<string, string>,
+  ) {
+    this.start()
+  }
+  start(): void {
+    this.process = new Helper('device', this.env)
+  }
+  request = <Answer = unknown>(channel: string, ...args: unknown[]) => this.process.ask<Answer>('ask', channel, ...args)
+  state = () => this.process.ask<SyncState>('state')
+  holdings = () => this.process.ask<Holdings>('holdings')
+}
+
+interface Named {
+  id: string
+  hash: string
+}
+
+/** What users do, each with how often. Returns what it was done to, or nothing when there was nothing to do. */
+const ACTIONS: [often: number, name: string, action: (device: Device, random: Random, walk: Walk) => unknown][] = [
+  [
+    30,
+    'copy',
+    async ({ process, place }, random, walk) => {
+      const text = random.numbered('text', CONTENTS)
+      await walk.touch(place, text)
+      await process.ask('copy', text)
+      return text
+    },
+  ],
+  [5, 'pin', (device, random, walk) => walk.withClip(device, random, 'clipboard:togglePin')],
+  [3, 'favourite', (device, random, walk) => walk.withClip(device, random, 'clipboard:toggleFavorite')],
+  [12, 'delete', (device, random, walk) => walk.withClip(device, random, 'clipboard:delete')],
+  [6, 'restore', (device, random, walk) => walk.withDeleted(device, random, 'trash:restore')],
+  [3, 'erase', (device, random, walk) => walk.withDeleted(device, random, 'trash:purge')],
+  [
+    1,
+    'restore all',
+    async (device, _random, walk) => {
+      await walk.touch(device.place)
+      return device.request('trash:restoreAll')
+    },
+  ],
+  [
+    1,
+    'erase all',
+    async (device, _random, walk) => {
+      await walk.touch(device.place)
+      return device.request('trash:purgeAll')
+    },
+  ],
+  [
+    2,
+    'clear history',
+    async (device, _random, walk) => {
+      await walk.touch(device.place)
+      const { token } = await device.request<{ token: string }>('clipboard:clearHistoryPreview')
+      return device.request('clipboard:clear', token)
+    },
+  ],
+  [4, 'new collection', (device, random) => device.request('collections:create', random.numbered('collection', 1e6))],
+  [
+    5,
+    'rename collection',
+    async (device, random) => {
+      const collection = await anyCollection(device, random)
+      return collection && device.request('collections:rename', collection.id, random.numbered('renamed', 1e6))
+    },
+  ],
+  [
+    1,
+    'delete collection',
+    async (device, random) => {
+      const collection = await anyCollection(device, random)
+      return collection && device.request('collections:delete', collection.id)
+    },
+  ],
+  [
+    6,
+    'put into collection',
+    async (device, random) => {
+      const collection = await anyCollection(device, random)
+      const clip = random.one(await clipsOf(device))
+      return collection && clip && device.request('collections:addItem', collection.id, clip.id)
+    },
+  ],
+  [5, 'new snippet', (device, random) => device.request('snippets:create', random.numbered(';t', 6), 'new')],
+  [
+    5,
+    'edit snippet',
+    async (device, random) => {
+      const snippet = random.one(await device.request<Named[]>('snippets:list'))
+      return snippet && device.request('snippets:update', snippet.id, { body: random.numbered('body', 1e6) })
+    },
+  ],
+  [
+    1,
+    'delete snippet',
+    async (device, random) => {
+      const snippet = random.one(await device.request<Named[]>('snippets:list'))
+      return snippet && device.request('snippets:delete', snippet.id)
+    },
+  ],
+  [
+    2,
+    'block a website',
+    (device, random) => device.request('settings:update', { blockedWebsites: [random.numbered('site', 1e6)] }),
+  ],
+  [
+    1.5,
+    'encryption on or off',
+    async (device, _random, walk) => {
+      const { e2ee, e2eeBlocked, enabled } = await device.state()
+      if (device.isCut || !enabled || e2eeBlocked || e2ee === 'locked') return undefined
+      const isOn = e2ee === 'unlocked'
+      const answer = await device.request<{ ok: boolean; recoveryCode?: string }>(isOn ? 'e2ee:disable' : 'e2ee:setup')
+      if (answer.recoveryCode) walk.recoveryCode = answer.recoveryCode
+      return `${isOn ? 'off' : 'on'} ${JSON.stringify(answer)}`
+    },
+  ],
+]
+const TOTAL = ACTIONS.reduce((sum, [often]) => sum + often, 0)
+
+const anyCollection = async (device: Device, random: Random) =>
+  random.one(
+    (await device.request<(Named & { kind: string })[]>('collections:list')).filter((one) => one.kind === 'manual'),
+  )
+const clipsOf = async (device: Device) =>
+  (await device.request<Named[]>('clipboard:search', { query: '' })).filter(({ id }) => !id.startsWith('vellumate'))
+
+class Walk {
+  readonly story: string[] = []
+  readonly #begun = performance.now()
+  readonly devices: Device[] = []
+  recoveryCode = ''
+  /** When and where each text was last copied or deleted; under "" all of them. */
+  readonly #touched = new Map<string, { place: number; at: number }>()
+
+  constructor(readonly cloud: Helper) {}
+
+  tell(place: number | string, what: string): void {
+    this.story.push(`${((performance.now() - this.#begun) / 1000).toFixed(1).padStart(6)} ${place} ${what}`)
+  }
+
+  /** Waits until no other device has touched the text a moment ago. */
+  async touch(place: number, text = ''): Promise<void> {
+    const others = [...this.#touched].filter(([known, by]) => by.place !== place && (!text || !known || known === text))
+    const last = Math.max(0, ...others.map(([, { at }]) => at))
+    await wait(Math.max(0, last + APART_MS - performance.now()))
+    this.#touched.set(text, { place, at: performance.now() })
+  }
+
+  async withClip(device: Device, random: Random, request: string) {
+    const clip = random.one(await clipsOf(device))
+    return clip && this.#with(device, request, clip)
+  }
+  async withDeleted(device: Device, random: Random, request: string) {
+    const { items } = await device.request<{ items: Named[] }>('trash:list')
+    const clip = random.one(items)
+    return clip && this.#with(device, request, clip)
+  }
+  async #with(device: Device, request: string, clip: Named & { title?: string }) {
+    const text = clip.title ?? clip.id
+    await this.touch(device.place, text)
+    const answer = await device.request(request, clip.id)
+    return `${text} ${JSON.stringify(answer ?? null).slice(0, 80)}`
+  }
+
+  /** The user reads what sync has to say of the encryption, and does what it asks for. */
+  async attend(device: Device): Promise<void> {
+    const { e2ee, e2eeBlocked } = await device.state()
+    if (device.isCut || e2ee !== 'locked') return
+    const answer =
+      e2eeBlocked === 'keywrap-removed'
+        ? await device.request('e2ee:continueWithoutEncryption')
+        : await device.request('e2ee:unlock', this.recoveryCode)
+    this.tell(device.place, `attends to ${e2eeBlocked ?? e2ee}: ${JSON.stringify(answer)}`)
+  }
+
+  async cut(device: Device, random: Random): Promise<void> {
+    device.isCut = !device.isCut
+    const change = device.isCut ? 'refuse' : 'restore'
+    this.tell(device.place, change)
+    await this.cloud.ask('wire', device.place, change)
+    if (!device.isCut && random.next() < 0.5) await this.attend(device)
+  }
+
+  async step(random: Random): Promise<void> {
+    const device = random.one(this.devices)!
+    const event = random.next()
+    if (event < (device.isCut ? 0.25 : 0.08)) return this.cut(device, random)
+    if (event > 0.97) {
+      this.tell(device.place, 'killed')
+      await device.process.kill()
+      return device.start()
+    }
+    if (event > 0.96) {
+      this.tell(device.place, 'its connection is dead')
+      return this.cloud.ask('wire', device.place, 'silence')
+    }
+    let left = random.next() * TOTAL
+    const [, name, action] = ACTIONS.find(([often]) => (left -= often) < 0)!
+    try {
+      const done = await action(device, random, this)
+      if (done !== undefined) this.tell(device.place, `${name}: ${JSON.stringify(done)?.slice(0, 120)}`)
+    } catch (error) {
+      this.tell(device.place, `${name} failed: ${(error as Error).message.split('\n')[0]}`)
+    }
+    await wait(700 * random.next() ** 2)
+  }
+
+  /** What they disagree on; null when all have the same. */
+  async difference(): Promise<string | null> {
+    const [first, ...others] = await Promise.all(this.devices.map((device) => device.holdings()))
+    const inCloud = await this.cloud.ask<string[]>('clips')
+    for (const [kind, entries] of Object.entries(first!))
+      for (const [place, other] of others.entries()) {
+        const there = other[kind as keyof Holdings]
+        if (isDeepStrictEqual(entries, there)) continue
+        const only = (these: string[], those: string[]) => JSON.stringify(these.filter((one) => !those.includes(one)))
+        return `${kind}: only on 0: ${only(entries, there)}, only on ${place + 1}: ${only(there, entries)}`
+      }
+    return isDeepStrictEqual(inCloud, first!.hashes)
+      ? null
+      : `the cloud has ${inCloud.length} clips, all others ${first!.hashes.length}`
+  }
+
+  async agree(): Promise<string | null> {
+    const end = performance.now() + AGREE_LIMIT_MS
+    for (let difference: string | null; ;) {
+      for (const device of this.devices) await this.attend(device)
+      await wait(1000)
+      difference = await this.difference()
+      if (!difference) {
+        // What is still on its way would undo it.
+        await wait(2000)
+        difference = await this.difference()
+        if (!difference) return null
+      }
+      if (performance.now() > end) return difference
+    }
+  }
+}
+
+/** Resolves to what went wrong, if anything did. */
+async function walk(seed: number): Promise<string | null> {
+  const random = randomOf(seed)
+  const folder = mkdtempSync(join(tmpdir(), 'vellumate-walk-'))
+  const cloud = new Helper('cloud')
+  const run = new Walk(cloud)
+  try {
+    if (random.next() < 0.6) await cloud.ask('withoutEncryption')
+    for (let place = 0; place < DEVICES; place++) {
+      const wrongBy = random.one(WRONG_BY)! * (random.next() < 0.5 ? 1 : -1)
+      run.tell(place, `clock wrong by ${wrongBy / 1000} s`)
+      const address = await cloud.ask<string>('openWire')
+      const env = {
+        VELLUMATE_CLOUD_STAND_IN: address,
+        XDG_CONFIG_HOME: join(folder, `${place}`),
+        WRONG_BY: `${wrongBy}`,
+      }
+      const device = new Device(place, env)
+      run.devices.push(device)
+      await device.request('sync:signIn', EMAIL, PASSWORD)
+      run.recoveryCode ||= (await device.state()).e2eeRecoveryCode ?? ''
+    }
+    for (let step = 0; step < STEPS; step++) await run.step(random)
+    for (const device of run.devices) if (device.isCut) await run.cut(device, random)
+    run.tell('all', 'are connected')
+    const difference = await run.agree()
+    run.tell('all', difference ?? 'agree')
+    if (!difference && WALKS > 1) return null
+    const states = await Promise.all(run.devices.map((device) => device.state()))
+    return [
+      difference,
+      ...run.story,
+      ...states.map((state) => JSON.stringify(state)),
+      ...run.devices.flatMap(({ process, place }) =>
+        process.told('log').map((line) => `log ${place} ${line as string}`),
+      ),
+    ].join('\n')
+  } catch (error) {
+    return [(error as Error).stack, ...run.story].join('\n')
+  } finally {
+    await Promise.all([cloud, ...run.devices.map(({ process }) => process)].map((one) => one.kill()))
+    rmSync(folder, { recursive: true, force: true })
+  }
+}
+
+export default async function measureWalks(): Promise<Figure[]> {
+  const seeds = Array.from({ length: WALKS }, (_, at) => FIRST + at)
+  const failed: number[] = []
+  await Promise.all(
+    Array.from({ length: AT_ONCE }, async () => {
+      for (let seed = seeds.shift(); seed !== undefined; seed = seeds.shift()) {
+        const fault = await walk(seed)
+        if (!fault) continue
+        failed.push(seed)
+        mkdirSync(STORIES, { recursive: true })
+        writeFileSync(join(STORIES, `${seed}.txt`), fault)
+      }
+    }),
+  )
+  return [
+    {
+      name: 'walks of three devices that end with different libraries',
+      value: failed.length,
+      unit: 'times',
+      aim: 0,
+      note: `of ${WALKS}${failed.length > 0 ? `; what happened: ${STORIES}/{${failed.toSorted((a, b) => a - b).join(',')}}.txt` : ''}`,
+    },
+  ]
+}
+
+await takeRole({ cloud: serveCloud, device: serveDevice })
