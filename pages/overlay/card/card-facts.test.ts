@@ -15,9 +15,9 @@ test.each<[string, Partial<Sample>, Partial<ReturnType<typeof cardFacts>>]>([
   ['markup shows what it says', { preview: '<div>a &amp;lt; b</div>' }, { text: 'a &lt; b' }],
   ['a copy from a film’s page plays', { metadata: { sourceUrl: FILM } }, { body: 'video', text: null }],
   [
-    'a secret from there does not',
+    'a secret from there neither plays nor fetches the film’s picture',
     { preview: 'x', metadata: { sourceUrl: FILM, sensitive: true } },
-    { body: 'picture', text: 'x' },
+    { body: 'text', picture: null, text: 'x' },
   ],
   ['a film without a still picture is a file', file('a.mp4'), { body: 'file' }],
   ['pictures still being fetched', { ...file('a'), metadata: { pendingImageSrcs: ['b'] } }, { body: 'waiting' }],
