@@ -31,8 +31,11 @@ export interface Keyboard extends EventSource<{ keydown: [key: HookedKey]; mouse
   startHook(): Promise<boolean>
   /** Whether Shift, Control, Alt or Meta is physically down. */
   modifiersHeld(): Promise<boolean>
-  /** Whether a key pressed now would go to one of our own windows. */
-  isOurs(): Promise<boolean>
+  /**
+   * Whether keys go to the window again that had them before one of ours took them. Waits for that, and sees to it, for up
+   * to a second.
+   */
+  hasReturned(): Promise<boolean>
   /**
    * Holds the user's keys back, for a moment. `atHand` is called when all keys up to then have been told of by `keydown`.
    * Null where that cannot be done.

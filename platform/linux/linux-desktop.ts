@@ -49,7 +49,7 @@ class LinuxKeyboard extends Emitter<{ keydown: [key: HookedKey]; mousedown: [] }
     return this.#isHooked
   }
   modifiersHeld = () => this.helper.ask('keyboard.modifiersHeld')
-  isOurs = () => this.helper.ask('keyboard.isOurs')
+  hasReturned = () => this.helper.ask('keyboard.hasReturned')
   async #x11Keyboard(): Promise<X11Keyboard> {
     if (!this.#server?.isOpen)
       this.#server = await X11Keyboard.open({

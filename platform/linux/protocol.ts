@@ -89,7 +89,7 @@ export interface HelperOperations {
 
   'keyboard.startHook'(): boolean
   'keyboard.modifiersHeld'(): boolean
-  'keyboard.isOurs'(): boolean
+  'keyboard.hasReturned'(): boolean
   'keyboard.pressPaste'(): boolean
 
   'menus.hasTray'(): boolean

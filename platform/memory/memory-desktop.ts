@@ -146,8 +146,8 @@ class MemoryShortcuts extends Emitter<{ pressed: [accelerator: string, time: num
 class MemoryKeyboard extends Emitter<{ keydown: [key: HookedKey]; mousedown: [] }> implements Keyboard {
   available = true
   modifiers = false
-  /** Whether one of our own windows has the focus. */
-  ours = false
+  /** Whether the window that was in front has the keyboard back. */
+  returned = true
   /** Whether the system pastes for us. */
   pastes = false
 
@@ -159,7 +159,7 @@ class MemoryKeyboard extends Emitter<{ keydown: [key: HookedKey]; mousedown: [] 
   startHook = () => this.calls.run('keyboard.startHook', [], () => this.available)
   modifiersHeld = () => this.calls.run('keyboard.modifiersHeld', [], () => this.modifiers)
   hold = async () => null
-  isOurs = () => this.calls.run('keyboard.isOurs', [], () => this.ours)
+  hasReturned = () => this.calls.run('keyboard.hasReturned', [], () => this.returned)
   pressPaste = () => this.calls.run('keyboard.pressPaste', [], () => this.pastes)
 }
 

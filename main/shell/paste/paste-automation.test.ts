@@ -54,11 +54,12 @@ it('under Wayland presses keys through the X server only in front of a window th
   vi.unstubAllEnvs()
 })
 
-it('pastes nothing into the shelf itself, where no other window took the keyboard over', async () => {
-  const { desktop, run, paste } = automation('linux', ['xdotool'])
-  desktop.keyboard.ours = true
+it('pastes nothing into the shelf or a window beneath it, and says so', async () => {
+  const { desktop, run, events, paste } = automation('linux', ['xdotool'])
+  desktop.keyboard.returned = false
   await paste.simulatePaste({ isElsewhere: true })
   expect(run).not.toHaveBeenCalled()
+  expect(events.toOverlay).toHaveBeenCalledWith('paste:failed', expect.stringContaining('keyboard back'))
   await paste.simulatePaste()
   expect(run).toHaveBeenCalled()
 })

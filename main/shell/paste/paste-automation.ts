@@ -33,6 +33,8 @@ function linuxHint({ WAYLAND_DISPLAY, XDG_CURRENT_DESKTOP = '' } = process.env):
   return `${need} Your clip is on the clipboard: press Ctrl+V.`
 }
 
+const NOT_RETURNED_HINT =
+  'The window that you came from did not get the keyboard back. Your clip is on the clipboard: click there and press Ctrl+V.'
 const OTHER_HINT = 'Auto-paste failed — your clip is on the clipboard: press Ctrl+V.'
 
 /** Waits for held modifier keys, at most three times 50 ms, then presses Command and V. */
@@ -142,9 +144,9 @@ export function createPasteAutomation({ desktop, events, tools = systemTools }: 
    * for another program than ours.
    */
   async function simulatePaste({ isElsewhere = false } = {}): Promise<void> {
-    if (isElsewhere && (await keyboard.isOurs().catch(() => false))) {
-      // The shelf keeps the keyboard where no other window could have it.
-      overlayLog('simulatePaste skipped: no other window is there to paste into')
+    if (isElsewhere && !(await keyboard.hasReturned().catch(() => true))) {
+      overlayLog('simulatePaste skipped: the window that was in front did not get the keyboard back')
+      notifyPasteFailed(NOT_RETURNED_HINT)
       return
     }
     if (platform === 'darwin' && !app.isTrusted(false)) {
@@ -165,10 +167,10 @@ export function createPasteAutomation({ desktop, events, tools = systemTools }: 
     else await run('xdotool', ['key', '--repeat', times, 'BackSpace'], { limit: 2000 })
   }
 
-  function notifyPasteFailed(now = Date.now()): void {
+  function notifyPasteFailed(hint = platform === 'linux' ? linuxHint() : (HINTS[platform] ?? OTHER_HINT)): void {
+    const now = Date.now()
     if (now - lastNoticeAt < NOTICE_EVERY_MS) return
     lastNoticeAt = now
-    const hint = platform === 'linux' ? linuxHint() : (HINTS[platform] ?? OTHER_HINT)
     events.toOverlay('paste:failed', hint)
     if (dialogs.noticesSupported) void dialogs.notify({ title: 'Vellumate — auto-paste failed', body: hint })
   }

@@ -10,6 +10,7 @@ import type { HelperOperations } from '../protocol.ts'
 import type { Served } from '../wire.ts'
 import { core } from './core.ts'
 import { bringToWorkspace, isCovered, isStandIn } from './covered.ts'
+import { returnKeyboard } from './keyboard-return.ts'
 import { matches } from './keys.ts'
 import { hasLayers, Layer } from './layers.ts'
 import { setRules } from './page-context.ts'
@@ -151,14 +152,12 @@ class HelperWindow {
     // Most Wayland desktops give it back only when the window is gone, which then cannot slide out.
     const before = this.#focusedBefore
     this.#focusedBefore = null
-    if (this.#layer || (isWaylandSession && !before)) return this.frame.hide()
+    if (this.#layer || (isWaylandSession && !before)) {
+      returnKeyboard(null)
+      return this.frame.hide()
+    }
     const active = Gdk.Screen.get_default()!.get_active_window()
-    if (!before || active !== this.frame.get_window()) return
-    // Asking a window that is gone is an error of ours in the X server's eyes.
-    Gdk.error_trap_push()
-    before.focus(serverTime())
-    Gdk.Display.get_default()!.sync()
-    Gdk.error_trap_pop_ignored()
+    returnKeyboard(active === this.frame.get_window() ? before : null)
   }
 
   isVisible(): boolean {
