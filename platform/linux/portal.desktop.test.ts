@@ -81,6 +81,8 @@ for (const name of ['org.freedesktop.portal.Desktop', 'org.kde.kglobalaccel'])
   Gio.bus_own_name(Gio.BusType.SESSION, name, 0, null, () => ++owned === 2 && tell('ready'), null)
 new GLib.MainLoop(null, false).run()`
 
+const PORTAL = 'org.freedesktop.portal.Desktop'
+
 let display: TestDisplay
 let desktop: Desktop
 const told: unknown[][] = []
@@ -109,4 +111,30 @@ it('asks Plasma only for keys that it has not kept, and gives back those that ar
   await until(() => expect(told).toEqual([['release', 'ours', 'Control+Shift+9']]))
   await shortcuts.register('Control+Shift+Enter', 'Paste the next clip')
   await until(() => expect(told.slice(1)).toEqual([['bind', 'CommandOrControl+Shift+V', 'Control+Shift+Enter']]))
+})
+
+it('lets one paste wait while the user is asked whether keys may be pressed, and refuses the others', async () => {
+  told.length = 0
+  const first = desktop.keyboard.pressPaste()
+  await until(() => expect(told).toEqual([['ask']]))
+  expect(await desktop.keyboard.pressPaste()).toBe(false)
+  await display.run(
+    'gdbus',
+    'call',
+    '-e',
+    '-d',
+    PORTAL,
+    '-o',
+    '/org/freedesktop/portal/desktop',
+    '-m',
+    'test.User.Answer',
+  )
+  expect(await first).toBe(true)
+  const [control, letter] = [29, 47]
+  await until(() =>
+    expect(told.slice(1)).toEqual([
+      ['press', control],
+      ['press', letter],
+    ]),
+  )
 })

@@ -11,6 +11,13 @@ import { pasteClip, pressPaste, type PasteDeps } from './paste-clip.ts'
 /** How long the program in front may take to fetch what it was told to paste. */
 const FETCH_MS = 150
 
+interface ForegroundPasteOptions {
+  bumpToFront?: boolean
+  autoPaste?: boolean
+  /** When the user pressed the key, where that was earlier. */
+  askedAt?: number
+}
+
 export type ForegroundPaste = ReturnType<typeof createForegroundPaste>
 
 /** Pastes that need no shelf: the ten quick-paste keys, the queue, the tray's clips. */
@@ -26,8 +33,9 @@ export function createForegroundPaste(deps: PasteDeps & Pick<CoreServices, 'desk
 
   async function pasteToForeground(
     item: ClipboardItem,
-    { bumpToFront = true, autoPaste = true }: { bumpToFront?: boolean; autoPaste?: boolean },
+    { bumpToFront = true, autoPaste = true, askedAt }: ForegroundPasteOptions & { askedAt: number },
   ): Promise<boolean> {
+    if (deps.pasteAutomation.isOutdated(askedAt)) return false
     try {
       const clip = await pasteClip(deps, item, {
         bumpToFront,
@@ -50,10 +58,10 @@ export function createForegroundPaste(deps: PasteDeps & Pick<CoreServices, 'desk
   /** One paste at a time, in the order of asking; true once the clip was pasted. */
   async function pasteItemById(
     id: string,
-    options: { bumpToFront?: boolean; autoPaste?: boolean } = {},
+    { askedAt = Date.now(), ...options }: ForegroundPasteOptions = {},
   ): Promise<boolean> {
     const item = library.isTrashed(id) ? null : library.getItem(id)
-    return item ? turns.run(() => pasteToForeground(item, options)) : false
+    return item ? turns.run(() => pasteToForeground(item, { ...options, askedAt })) : false
   }
 
   /** What the user sees in the shelf counts; before it was ever shown, the newest clips do. */
@@ -71,7 +79,8 @@ export function createForegroundPaste(deps: PasteDeps & Pick<CoreServices, 'desk
       const item = resolveQuickPasteItem(slot)
       overlayLog(`quick-paste slot ${slot}: ${item ? `id=${item.id}` : 'no item'}`)
       // The order stays, so that the keys go on pointing at the same clips.
-      return item ? turns.run(() => pasteToForeground(item, { bumpToFront: false })) : false
+      const askedAt = Date.now()
+      return item ? turns.run(() => pasteToForeground(item, { bumpToFront: false, askedAt })) : false
     },
     setQuickPasteVisibleOrder(ids: readonly string[]) {
       visibleOrder = ids.filter(Boolean).slice(0, QUICK_PASTE_SLOT_COUNT)

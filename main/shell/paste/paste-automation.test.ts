@@ -64,6 +64,19 @@ it('pastes nothing into the shelf or a window beneath it, and says so', async ()
   expect(run).toHaveBeenCalled()
 })
 
+it('finds pastes outdated that were asked for before the user let the desktop press keys', async () => {
+  vi.stubEnv('WAYLAND_DISPLAY', 'wayland-0')
+  vi.useFakeTimers({ toFake: ['Date'], now: 100_000 })
+  const { desktop, events, paste } = automation('linux', [])
+  desktop.keyboard.pressPaste = async () => Boolean(vi.setSystemTime(Date.now() + 5000))
+  await paste.simulatePaste()
+  expect(events.toOverlay).not.toHaveBeenCalled()
+  expect([paste.isOutdated(105_001), paste.isOutdated(102_000)]).toEqual([false, true])
+  expect(events.toOverlay).toHaveBeenCalledWith('paste:failed', expect.stringContaining('not pasted'))
+  vi.useRealTimers()
+  vi.unstubAllEnvs()
+})
+
 it('sends nothing on macOS without the permission', () => {
   const { desktop, run, events, paste } = automation('darwin', [])
   desktop.app.trusted = false

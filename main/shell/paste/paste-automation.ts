@@ -6,6 +6,8 @@ import { markCrashSessionClean } from '../../core/crash-reporting.ts'
 import { systemTools, type Tools } from '../../core/processes.ts'
 import { overlayLog } from '../../core/overlay-log.ts'
 
+/** A desktop that takes longer to press keys has asked its user. */
+const ASKED_MS = 2000
 const NOTICE_EVERY_MS = 60_000
 const TRUST_POLL_MS = 800
 const TRUST_GIVE_UP_MS = 120_000
@@ -22,19 +24,26 @@ const HINTS: Partial<Record<NodeJS.Platform, string>> = {
     'Auto-paste needs Accessibility access — enable Vellumate in System Settings → Privacy & Security → Accessibility. Your clip is on the clipboard: press ⌘V.',
 }
 
-/** What helps on a Linux desktop: the large Wayland desktops press keys themselves, if their user lets them. */
+/**
+ * What helps on a Linux desktop. The large Wayland desktops press keys themselves, if their user lets them: GNOME asks that
+ * in words which name no keys.
+ */
 function linuxHint({ WAYLAND_DISPLAY, XDG_CURRENT_DESKTOP = '' } = process.env): string {
-  const isLarge = /KDE|GNOME/i.test(XDG_CURRENT_DESKTOP)
+  const isGnome = /GNOME/i.test(XDG_CURRENT_DESKTOP)
+  const isLarge = isGnome || /KDE/i.test(XDG_CURRENT_DESKTOP)
+  const where = isGnome ? ' Switch on “Allow Remote Interaction” in its window “Remote Desktop”.' : ''
   const need = !WAYLAND_DISPLAY
     ? 'Auto-paste needs xdotool installed.'
     : isLarge
-      ? 'Auto-paste needs your permission to press keys: your desktop asks for it after the next start of Vellumate.'
+      ? `Auto-paste needs your permission to press keys: your desktop asks for it, at the latest after the next start of Vellumate.${where}`
       : 'Auto-paste needs wtype installed.'
   return `${need} Your clip is on the clipboard: press Ctrl+V.`
 }
 
 const NOT_RETURNED_HINT =
   'The window that you came from did not get the keyboard back. Your clip is on the clipboard: click there and press Ctrl+V.'
+const LATE_HINT =
+  'Clips chosen while your desktop asked for your permission were not pasted, so that they land in no other window. Paste them again.'
 const OTHER_HINT = 'Auto-paste failed — your clip is on the clipboard: press Ctrl+V.'
 
 /** Waits for held modifier keys, at most three times 50 ms, then presses Command and V. */
@@ -78,6 +87,7 @@ export function createPasteAutomation({ desktop, events, tools = systemTools }: 
   const { app, clipboard, dialogs, keyboard } = desktop
   const { platform, run } = tools
   let lastNoticeAt = 0
+  let lastAnswerAt = 0
   let trustPoll: NodeJS.Timeout | undefined
 
   async function isX11WindowInFront(): Promise<boolean> {
@@ -99,6 +109,23 @@ export function createPasteAutomation({ desktop, events, tools = systemTools }: 
     return true
   }
 
+  async function pressByDesktop(): Promise<boolean> {
+    const began = Date.now()
+    const isPressed = await keyboard.pressPaste().catch(() => false)
+    if (Date.now() - began > ASKED_MS) lastAnswerAt = Date.now()
+    return isPressed
+  }
+
+  /**
+   * Whether a paste that was asked for then has waited until the user answered the desktop's question for another one:
+   * by now the user may be anywhere. Tells so.
+   */
+  function isOutdated(askedAt: number): boolean {
+    if (askedAt > lastAnswerAt) return false
+    notifyPasteFailed(LATE_HINT)
+    return true
+  }
+
   async function pressPasteKeys(areKeysHeld: boolean): Promise<boolean> {
     if (platform === 'darwin')
       return (await run('/usr/bin/osascript', ['-l', 'JavaScript', '-e', MAC_PASTE], { limit: 3500 })).ok
@@ -112,7 +139,7 @@ export function createPasteAutomation({ desktop, events, tools = systemTools }: 
     const byWayland = async () => (await run('wtype', WTYPE_PASTE, { limit: LINUX_TOOL_MS })).ok
     // Under Wayland xdotool answers that all is well also when it reaches no window.
     const ways = process.env.WAYLAND_DISPLAY
-      ? [byWayland, () => keyboard.pressPaste().catch(() => false), async () => (await isX11WindowInFront()) && byX11()]
+      ? [byWayland, pressByDesktop, async () => (await isX11WindowInFront()) && byX11()]
       : [byX11, byWayland]
     for (const press of ways) if (await press()) return true
     console.warn(
@@ -211,6 +238,7 @@ export function createPasteAutomation({ desktop, events, tools = systemTools }: 
 
   return {
     simulatePaste,
+    isOutdated,
     simulateBackspaces,
     prepareTerminal,
     notifyPasteFailed,

@@ -22,7 +22,7 @@ afterAll(() => folder.remove())
 function shell() {
   const desktop = createMemoryDesktop()
   const overlay = { isOverlayVisible: vi.fn(() => true), hideOverlay: vi.fn() }
-  const pasteAutomation = { simulatePaste: vi.fn() }
+  const pasteAutomation = { simulatePaste: vi.fn(), isOutdated: vi.fn(() => false) }
   const events = { toOverlay: vi.fn(), toEveryWindow: vi.fn(), toWindow: vi.fn() }
   const syncEngine = createAccountlessSync({ library, assets: new AssetStore({ rootDir: folder.folder }) })
   const deps = {
@@ -144,6 +144,15 @@ it('quick paste follows the order of the shelf and keeps it', async () => {
   expect(library.getItem(ids[0]!)?.copyCount).toBe(1)
   updateSettings({ quickPasteEnabled: false })
   expect(await paste.performQuickPaste(1)).toBe(false)
+})
+
+it('drops the pastes that waited until the user had answered a question of the desktop', async () => {
+  const ids = ['x', 'y'].map((text) => library.upsertItem(textClip(text)).id)
+  const { deps, read, pasteAutomation } = shell()
+  const paste = createForegroundPaste(deps)
+  pasteAutomation.simulatePaste.mockImplementation(async () => void pasteAutomation.isOutdated.mockReturnValue(true))
+  expect(await Promise.all(ids.map((id) => paste.pasteItemById(id)))).toEqual([true, false])
+  expect((await read()).text()).toBe('x')
 })
 
 it('keys pressed faster than programs paste still bring each its own clip', async () => {

@@ -43,7 +43,7 @@ export function createPasteQueue({ pasteItemById }: Pick<ForegroundPaste, 'paste
     }
   }
 
-  async function pasteNext() {
+  async function pasteNext(askedAt: number) {
     const before = read()
     const [next, ...rest] = before.ids
     if (!next) {
@@ -53,7 +53,7 @@ export function createPasteQueue({ pasteItemById }: Pick<ForegroundPaste, 'paste
     setPasteQueue(rest)
     const place = `${before.pastedCount + 1} of ${before.batchTotal || before.ids.length}`
     overlayLog(`paste-queue: pasting next id=${next} (${place})`)
-    if (await pasteItemById(next)) {
+    if (await pasteItemById(next, { askedAt })) {
       store.update({ pastedCount: read().pastedCount + 1, lastPastedId: next })
       return getPasteQueueState()
     }
@@ -82,7 +82,10 @@ export function createPasteQueue({ pasteItemById }: Pick<ForegroundPaste, 'paste
       const rest = ids.filter((one) => one !== id)
       store.update(rest.length > 0 ? { ids: rest, batchTotal: Math.max(0, batchTotal - 1) } : EMPTY)
     },
-    performPasteQueueNext: () => turns.run(pasteNext),
+    performPasteQueueNext() {
+      const askedAt = Date.now()
+      return turns.run(() => pasteNext(askedAt))
+    },
     performPasteQueueUndo() {
       const { ids, batchTotal, pastedCount, lastPastedId } = read()
       if (lastPastedId) {

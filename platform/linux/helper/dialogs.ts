@@ -132,7 +132,7 @@ export function watchNotices(): Promise<boolean> {
   return canNotify()
 }
 
-export async function notify(id: number, title: string, body: string): Promise<void> {
+async function notify(id: number, title: string, body: string): Promise<void> {
   const text = readsMarkup ? GLib.markup_escape_text(body, -1) : body
   const args = new GLib.Variant('(susssasa{sv}i)', [
     'Vellumate',
@@ -146,6 +146,14 @@ export async function notify(id: number, title: string, body: string): Promise<v
   ])
   const [shown] = (await callBus(NOTICES, 'Notify', args)) as [number]
   noticesShown.set(shown, id)
+}
+
+/** Notices of the core count from 1. */
+const OWN_NOTICE = 0
+
+/** Explains a window that the desktop opens for us; silent where nobody shows notices. */
+export function explain(title: string, body: string): void {
+  notify(OWN_NOTICE, `Vellumate — ${title}`, body).catch(() => {})
 }
 
 // Opening things

@@ -1,7 +1,8 @@
 import GLib from 'gi://GLib?version=2.0'
+import { explain } from './dialogs.ts'
 import { keyCode } from './keys.ts'
 import { hasLayers } from './layers.ts'
-import { Portal } from './portal.ts'
+import { isGnome, Portal } from './portal.ts'
 
 const KEYBOARD = 1
 const UNTIL_REVOKED = 2
@@ -48,6 +49,11 @@ async function openKeyboard(): Promise<Keyboard | undefined> {
   const options = token ? { ...wish, restore_token: new GLib.Variant('s', token) } : wish
   await portal.ask('SelectDevices', '(oa{sv})', session, options)
   const began = Date.now()
+  if (isGnome && !token)
+    explain(
+      'may it paste for you?',
+      'GNOME asks so in the window “Remote Desktop”: switch on “Allow Remote Interaction” there, then press “Share”.',
+    )
   const { code, results } = await portal.ask('Start', '(osa{sv})', session, '', {})
   if (code !== 0) return undefined
   if (results.restore_token) GLib.file_set_contents_full(tokenFile(), results.restore_token as string, 0, 0o600)
@@ -81,11 +87,13 @@ async function pressControlV(opened: Keyboard): Promise<void> {
  */
 export async function pressPaste(): Promise<boolean> {
   const wasOpen = keyboard !== undefined
+  const patience = new Promise<undefined>((resolve) => setTimeout(resolve, ASKED_MS))
   keyboard ??= openKeyboard().catch((error: Error) => {
     console.warn(`[desktop] no keys can be pressed: ${error.message}`)
     return undefined
   })
-  const opened = await keyboard
+  // While the user is asked one paste waits. Others would land together with it, in whatever window is in front then.
+  const opened = await (wasOpen ? Promise.race([keyboard, patience]) : keyboard)
   if (!opened) return false
   try {
     await pressControlV(opened)

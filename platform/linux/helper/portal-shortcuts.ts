@@ -2,7 +2,7 @@ import GLib from 'gi://GLib?version=2.0'
 import { parseAccelerator } from '../../accelerators.ts'
 import { callBus } from './bus.ts'
 import { core } from './core.ts'
-import { notify } from './dialogs.ts'
+import { explain } from './dialogs.ts'
 import { portalTrigger } from './keys.ts'
 import { isPlasma, Portal } from './portal.ts'
 import { look } from './screen.ts'
@@ -56,16 +56,6 @@ async function releaseAtPlasma(names: readonly string[]): Promise<void> {
   }
 }
 
-/** Notices of the core count from 1. */
-const OWN_NOTICE = 0
-
-const explainWindow = () =>
-  notify(
-    OWN_NOTICE,
-    'Vellumate — new shortcuts',
-    'Plasma shows them in its System Settings, where you can change them. They work already: just close that window.',
-  ).catch(() => {}) // A desktop without notices.
-
 /**
  * Desktops keep the user's answer by the name of a shortcut: each combination has one of its own. Plasma opens its System
  * Settings at each binding, so it is asked only for keys that it does not know.
@@ -95,7 +85,11 @@ async function bind(): Promise<void> {
       preferred_trigger: new GLib.Variant('s', portalTrigger(parseAccelerator(name, false)!, isPlasma)),
     },
   ])
-  if (isPlasma) void explainWindow()
+  if (isPlasma)
+    explain(
+      'new shortcuts',
+      'Plasma shows them in its System Settings, where you can change them. They work already: just close that window.',
+    )
   // Some desktops answer that it failed although it worked, so the answer says nothing.
   await portal.ask('BindShortcuts', '(oa(sa{sv})sa{sv})', session, shortcuts, '', {})
 }

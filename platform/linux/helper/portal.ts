@@ -14,7 +14,9 @@ const INTRODUCTION_MS = 1000
 /** Whether the user works under Wayland, wherever our own windows are. */
 export const isWaylandSession = Boolean(GLib.getenv('WAYLAND_DISPLAY'))
 
-export const isPlasma = /\bKDE\b/.test(GLib.getenv('XDG_CURRENT_DESKTOP') ?? '')
+const desktop = GLib.getenv('XDG_CURRENT_DESKTOP') ?? ''
+export const isPlasma = /\bKDE\b/.test(desktop)
+export const isGnome = /\bGNOME\b/.test(desktop)
 
 async function call(face: string, method: string, args: GLib.Variant, limit = ANSWER_MS): Promise<unknown[]> {
   const { NONE } = Gio.DBusCallFlags
