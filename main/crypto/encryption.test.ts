@@ -155,6 +155,22 @@ it('turns off and on again for all devices, and no clip is lost', async () => {
   expect(second.texts()).toEqual(expect.arrayContaining(['wonder', 'a pinned one', 'copied while blocked']))
 })
 
+it('loses nothing when a device turns encryption off that has just joined and not yet got the history', async () => {
+  const { device, recoveryCode } = await account.first()
+  await device.copy('wonder')
+  device.on(device.disable)
+  const second = await account.locked()
+  const { documents } = second.connection
+  const { query } = documents
+  // What brings a new device the history, newest first.
+  documents.query = (asked) => (asked.orderBy?.[0] === 'updatedAt' ? new Promise(() => {}) : query(asked))
+  expect(await second.encryption.unlockE2ee(recoveryCode)).toEqual({ ok: true })
+  expect(second.texts()).not.toContain('wonder')
+  expect(await second.encryption.disableE2ee()).toEqual({ ok: true })
+  expect(second.texts()).toContain('wonder')
+  await until(() => expect(account.held()).toContain('"content":"wonder"'))
+})
+
 it('takes nothing from the other devices when a locked one turns encryption off', async () => {
   const { device } = await account.first()
   await device.copy('wonder')

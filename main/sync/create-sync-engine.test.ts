@@ -34,6 +34,17 @@ it('brings a copy onto the other device within moments, and deletes, restores an
   await until(async () => expect(await a!.ask('trash:list')).toMatchObject({ ok: true, items: [] }))
 })
 
+it('hides a clip on the other devices too once it is marked as sensitive, and shows it again', async () => {
+  const [a, b] = await start(2)
+  await a!.copy('the name of my cat')
+  await until(() => expect(b!.texts()).toHaveLength(1))
+  const isHidden = () => b!.library.getAllItems()[0]!.metadata.sensitive === true
+  for (const expected of [true, false]) {
+    await a!.ask('clipboard:toggleSensitive', a!.library.getAllItems()[0]!.id)
+    await until(() => expect(isHidden()).toBe(expected))
+  }
+})
+
 it('keeps the newest of both sides when a device was cut off, and says so meanwhile', async () => {
   const [a, b] = await start(2)
   await a!.copy('before')

@@ -1,11 +1,13 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import Database from 'better-sqlite3'
+import sharp from 'sharp'
 import { afterAll, beforeEach, expect, it, vi } from 'vitest'
 import { until } from '../../../test/until.ts'
 import { createMemoryDesktop } from '../../../platform/memory/memory-desktop.ts'
 import { AssetStore } from '../../capture/files/asset-store.ts'
 import { SharedClipboard } from '../../capture/clipboard/shared-clipboard.ts'
+import { pngDataUrl } from '../../core/pictures.ts'
 import { resetSettings, updateSettings } from '../../core/settings-store.ts'
 import { libraryFolder, PIXEL, textClip } from '../../../test/library-fixture.ts'
 import { createShareSync } from '../../sharing/share-sync.ts'
@@ -123,6 +125,24 @@ it('pastes pictures alone as files, and beside a text inside it, each of them', 
   const text = library.upsertItem(textClip('beside')).id
   await handlers.handleClipboardPasteMany([page, text], undefined, false)
   expect((await read()).html().match(/<img/g)).toHaveLength(2)
+})
+
+it('pastes a picture of another device in full size, not the small one that came first', async () => {
+  const square = async (width: number) =>
+    pngDataUrl(
+      await sharp({ create: { width, height: width, channels: 3, background: '#f00' } })
+        .png()
+        .toBuffer(),
+    )
+  const [small, full] = [await square(3), await square(9)]
+  const { id } = library.upsertItem({ type: 'image', content: small, metadata: { storagePath: 'users/ann/full' } })
+  const { deps, handlers, desktop } = shell()
+  vi.spyOn(deps.syncEngine, 'resolveFullResImage').mockImplementation(async (clip) => {
+    library.upgradeRemoteImageContent(clip.id, full)
+    return full
+  })
+  await handlers.handleClipboardPaste(id)
+  expect((await sharp(desktop.clipboard.now.bytes('image/png')).metadata()).width).toBe(9)
 })
 
 it('pastes no clip that was deleted meanwhile', async () => {

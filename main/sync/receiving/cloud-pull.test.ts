@@ -1,5 +1,5 @@
 import { expect, it, vi } from 'vitest'
-import { MemoryCloud } from '../../../test/memory-cloud.ts'
+import { MemoryCloud, quiet } from '../../../test/memory-cloud.ts'
 import { putClip, putClips, syncingDevices } from '../../../test/syncing-device.ts'
 import { until } from '../../../test/until.ts'
 
@@ -25,6 +25,26 @@ it('fetches the whole history at first, from then on what is new, and keeps its 
   putClip(cloud, 'new', { createdAt: Date.now(), updatedAt: Date.now() })
   await until(() => expect(a.cursor()).toBeGreaterThan(cursor))
   expect(a.heard('remoteItem')).toMatchObject([{ id: 'new' }])
+})
+
+it('goes on with a first download that was cut off, also with what is older than the clips that came', async () => {
+  cloud.clock = () => Date.now() - 3_600_000
+  putClips(cloud, numbered('old', 60))
+  cloud.clock = () => Date.now()
+  putClips(cloud, numbered('new', 60), { updatedAt: 2000 })
+  const a = device()
+  // The first page comes, and nothing after it.
+  cloud.refuse = (_operation, path) =>
+    path === 'users/ann/clipboard' && a.library.countActiveItems() > 0 ? 'unavailable' : null
+  await a.enable()
+  await until(() => expect(a.state().status).toBe('offline'))
+  await until(() => expect(a.heard('remoteRefresh')).toHaveLength(1))
+  await quiet()
+  expect(a.library.countActiveItems()).toBe(60)
+  a.on(a.disable)
+  cloud.refuse = () => null
+  await a.enable()
+  await until(() => expect(a.library.countActiveItems()).toBe(120))
 })
 
 it('misses nothing when this computer has the wrong time', async () => {

@@ -212,6 +212,15 @@ describe('deleting', () => {
     expect(ids()).toEqual([...clipIds(0, 3), ...clipIds(5, 100)])
   })
 
+  test('carries out each of two quick deletions', async () => {
+    const { core } = await startList()
+    deleteWithUndo(['clip-3'])
+    deleteWithUndo(['clip-4'])
+    await until(() => expect(core.callsOf('clipboard:deleteMany')).toEqual([[['clip-3']]]))
+    flushPendingDelete()
+    await until(() => expect(core.callsOf('clipboard:deleteMany')).toEqual([[['clip-3']], [['clip-4']]]))
+  })
+
   test('undo puts clips back where they were, the last one of the loaded page too', async () => {
     const { core, list } = await startList()
     deleteWithUndo(['clip-10', 'clip-11', 'clip-49'])

@@ -97,6 +97,21 @@ describe('keyboard alone', () => {
     await close()
   })
 
+  test('Enter that ends a composed word, as in Chinese and Japanese, pastes nothing', async () => {
+    const { page, core, close } = await openShelf()
+    const pressEnter = (isComposing: boolean) =>
+      page.getByRole('textbox', { name: 'Search clips' }).evaluate((field, isComposing) => {
+        const press = { key: 'Enter', code: 'Enter', isComposing, bubbles: true, cancelable: true }
+        field.dispatchEvent(new KeyboardEvent('keydown', press))
+      }, isComposing)
+    await pressEnter(true)
+    await pressEnter(false)
+    await expect.poll(() => core.callsOf('clipboard:paste')).toHaveLength(1)
+    await page.waitForTimeout(50)
+    expect(core.callsOf('clipboard:paste')).toHaveLength(1)
+    await close()
+  })
+
   test('Ctrl+C without a selection leaves the clipboard alone while a list is open', async () => {
     const { page, press, close } = await openShelf()
     await page
