@@ -190,6 +190,7 @@ export class ClipboardDatabase {
   readonly liveHashes = this.on(bin.liveHashes)
   readonly restoreDeletedItemLocal = this.on(bin.restoreDeletedItemLocal)
   readonly restoreDeletedByHash = this.on(bin.restoreDeletedByHash)
+  readonly getToldDeletion = this.on(bin.getToldDeletion)
   readonly reviveTrashedByHash = this.on(bin.reviveTrashedByHash)
   readonly reviveTrashedForKeep = this.on(bin.reviveTrashedForKeep)
   readonly restoreAllTrashedLocal = this.on(bin.restoreAllTrashedLocal)

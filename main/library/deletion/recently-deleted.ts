@@ -93,6 +93,9 @@ export function trashItemsByHash(
 const knownDeletion = (store: Store, name: string) =>
   store.get<{ at: number; use: string }>('SELECT at, use FROM known_deletions WHERE name = ?', name)
 
+/** When the account last deleted a content, as far as it told; null when never. */
+export const getToldDeletion = (store: Store, hash: string): number | null => knownDeletion(store, hash)?.at ?? null
+
 /** Whether this deletion of the content was heard of before; from now on it was. */
 function isCarriedOut(store: Store, name: string, at: number, use: string): boolean {
   if (knownDeletion(store, name)?.at === at) return true

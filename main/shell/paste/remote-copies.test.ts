@@ -75,6 +75,9 @@ it('puts a copy of another device on the clipboard once, says so, and does not t
   expect(library.getAllItems()).toMatchObject([{ copyCount: 1 }])
   // A clipboard manager that takes the text over copies it once more.
   expect(copies.isRemoteEcho(clip)).toBe(true)
+  // Deleted on the phone, it is wanted again by whoever copies it here.
+  library.trashItemsByHash(clip.hash, now)
+  expect(copies.isRemoteEcho(clip)).toBe(false)
 })
 
 it.each([

@@ -42,7 +42,7 @@ export function createRemoteCopies(deps: RemoteCopiesDeps) {
   const { desktop, clipboard, monitor, currentClip } = deps
   const inTurn = { event: new Limiter(1), history: new Limiter(1) }
   let notedCopyAt = 0
-  let echo: HandoffEcho | null = null
+  let echo: (HandoffEcho & { deletedAt: number | null }) | null = null
   let watermark: HandoffWatermark | null = null
   let last = { hash: '', at: 0, copiedAt: 0 }
   let newestOffered = 0
@@ -74,7 +74,8 @@ export function createRemoteCopies(deps: RemoteCopiesDeps) {
       if (!isThere && (!isStillWanted() || copiedAt < last.copiedAt)) return 'unwanted'
       if (!isThere) {
         const { pasteWithoutFormatting: plainTextOnly } = getSettings()
-        echo = createHandoffEcho({ eventId: '', hash: clip.hash })
+        const deletedAt = deps.library.getToldDeletion(clip.hash)
+        echo = { ...createHandoffEcho({ eventId: '', hash: clip.hash }), deletedAt }
         if (!(await writeToClipboard(clipboard, clip, { plainTextOnly }))) return 'unwanted'
       }
       // A clock that goes ahead must not keep the copies of all other devices away.
@@ -120,8 +121,12 @@ export function createRemoteCopies(deps: RemoteCopiesDeps) {
     /** The user has put something on the clipboard here: for a moment no other device's copy replaces it. */
     noteLocalCopy: () => void (notedCopyAt = Date.now()),
 
-    /** What another program gives back of a remote copy, as clipboard managers do, is no copy of the user's. */
-    isRemoteEcho: ({ hash }: Pick<ClipboardItem, 'hash'>) => matchesHandoffEcho(echo, { hash }),
+    /**
+     * What another program gives back of a remote copy, as clipboard managers do, is no copy of the user's. Where the clip
+     * was deleted since, it is: the account has to hear of it.
+     */
+    isRemoteEcho: ({ hash }: Pick<ClipboardItem, 'hash'>) =>
+      matchesHandoffEcho(echo, { hash }) && deps.library.getToldDeletion(hash) === echo?.deletedAt,
 
     /** Resolves to whether nothing more is to be done about the event. */
     applyHandoffAutoCopy: (clip: ClipboardItem, event: HandoffEvent): Promise<boolean> =>
