@@ -150,6 +150,23 @@ export function createLoadDecision(context: CryptoContext) {
     if (sync.published.get().enabled) sync.engine.stopListening()
     emit({ enabled: false, e2ee: 'locked', status: 'error', e2eeBlocked: null, e2eeWarning: null, error: message })
     context.startLockedHandoffWatch()
+    watchRemovalWhileLocked()
+  }
+
+  /** Without its key document nothing could unlock the account any more: the user is asked what to do instead. */
+  function watchRemovalWhileLocked(): void {
+    stopBlockedWatch()
+    const account = signedIn(context)
+    if (!account) return
+    const { userId, documents } = account
+    endBlockedWatch = documents.watchDocument(
+      keywrapPath(userId),
+      ({ document, fromCache }) => {
+        if (!document && !fromCache && !context.turningOff && isSignedIn(context, userId)) startSync(context)
+      },
+      (error) => console.warn('[e2ee] the key document cannot be watched:', error.message),
+      { includeMetadataChanges: true },
+    )
   }
 
   /** Locks while sync runs, unless this device's own key fits. */

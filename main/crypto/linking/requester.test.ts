@@ -115,7 +115,9 @@ it('goes on asking when the key document was only away for a moment, but not soo
   await settled()
   const keywrap = account.cloud.fields('users/ann/e2e/keywrap')!
   account.cloud.apply([{ kind: 'delete', path: 'users/ann/e2e/keywrap' }])
-  vi.spyOn(asking.context.engine, 'enable').mockImplementationOnce(() => {
+  const enable = vi.spyOn(asking.context.engine, 'enable')
+  // Both the watch for the document and the request find it gone.
+  enable.mockResolvedValueOnce().mockImplementationOnce(() => {
     account.cloud.apply([{ kind: 'set', path: 'users/ann/e2e/keywrap', fields: keywrap }])
     return asking.enable()
   })
