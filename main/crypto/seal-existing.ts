@@ -21,12 +21,14 @@ import {
   wrapCollectionDocForE2ee,
   wrapSnippetDocForE2ee,
 } from './cloud-documents.ts'
+import { isConnectionLoss } from '../cloud/sync-errors.ts'
 import { type CryptoContext, isSignedIn, signedIn } from './crypto-context.ts'
 import type { SyncKey } from './encryption.ts'
 import { normalizeE2eeKeyId } from './envelopes.ts'
 
 const PAGE = 100
 const AT_ONCE = 20
+const RETRY_MS = 10_000
 
 /** What has to change in a document of each collection; null when it is sealed already, or not ours to open. */
 type Reseal = (document: CloudDocument, key: SyncKey, keyId: string) => CloudFields | null
@@ -101,11 +103,20 @@ export const oweSealing = ({ relabelProgress }: CryptoContext, userId: string, k
 
 /**
  * Seals what the account had in the cloud before it was encrypted. Only the device that turned encryption on does so, once:
- * what is readable later may come from somebody without the key, and sealed it would look genuine. The first failure ends
- * it, and the next start goes on.
+ * what is readable later may come from somebody without the key, and sealed it would look genuine. When the connection is
+ * lost on the way it goes on soon; after any other failure, the next start does.
  */
 export function sealExistingDocuments(context: CryptoContext, userId: string): Promise<void> {
-  context.sealing ??= sealAll(context, userId).finally(() => (context.sealing = null))
+  context.sealing ??= sealAll(context, userId)
+    .catch((error: unknown) => {
+      if (isConnectionLoss(error)) setTimeout(goOn, RETRY_MS).unref()
+      throw error
+    })
+    .finally(() => (context.sealing = null))
+  const goOn = () =>
+    sealExistingDocuments(context, userId).catch((error: Error) =>
+      console.warn('[e2ee] readable documents are not sealed yet:', error.message),
+    )
   return context.sealing
 }
 
