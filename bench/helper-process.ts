@@ -67,6 +67,7 @@ type Requests = Record<string, (...args: never[]) => unknown>
 
 /** The other end of `Helper`. */
 export function serve(requests: Requests): void {
+  process.once('disconnect', () => process.exit())
   process.on('message', ({ id, what, args }: { id: number; what: string; args: never[] }) => {
     Promise.resolve()
       .then(() => requests[what]!(...args))

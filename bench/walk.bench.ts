@@ -7,6 +7,7 @@ import type { SyncState } from '../packages/shared/sync-records.ts'
 import { isRecoveryCodeClip } from '../packages/shared/recovery-clip.ts'
 import { startBridge } from '../main/bridge/bridge-transport.ts'
 import { registerIpcHandlers } from '../main/bridge/register-handlers.ts'
+import { computeClipHash } from '../main/core/content-hash.ts'
 import { getSettings, updateSettings } from '../main/core/settings-store.ts'
 import { ClipboardDatabase } from '../main/library/clipboard-database.ts'
 import { configureMonitor } from '../main/services/settings-effects.ts'
@@ -32,6 +33,7 @@ const FIRST = Number(process.env.SEED) || 1
 const STEPS = 40
 const DEVICES = 3
 const CONTENTS = 12
+const TEXTS = Array.from({ length: CONTENTS }, (_, at) => `text ${at}`)
 const WRONG_BY = [0, 0, 90_000, 3_600_000, 86_400_000]
 /** What two devices do to one clip within less need not come out as either of them meant it. */
 const APART_MS = 1000
@@ -66,6 +68,18 @@ async function serveCloud(): Promise<void> {
         .filter(({ name, fields }) => name.includes(`/users/${uid}/clipboard/`) && !isSet(fields.deletedAt))
         .map(({ fields }) => fields.hash?.stringValue)
         .toSorted(),
+    /** What the cloud knows of each clip, for a look at what went wrong. */
+    described: () =>
+      cloud.documents
+        .all()
+        .filter(({ name }) => name.includes(`/users/${uid}/clipboard/`))
+        .map(({ name }) => {
+          const { hash, deletedAt, restoredAt, use, usedAt, isPinned, deviceId, syncedAt } = cloud.fields(
+            name.slice(name.indexOf('/users/') + 1),
+          )!
+          const text = TEXTS.find((one) => computeClipHash('text', one) === hash)
+          return JSON.stringify({ text, deletedAt, restoredAt, use, usedAt, isPinned, deviceId, syncedAt })
+        }),
   })
 }
 const isSet = (value?: { nullValue?: unknown }) => value !== undefined && value.nullValue === undefined
@@ -290,7 +304,9 @@ class Walk {
 
   constructor(readonly cloud: Helper) {}
 
+  /** What is said again and again is told once. */
   tell(place: number | string, what: string): void {
+    if (this.story.slice(-DEVICES).some((line) => line.endsWith(` ${place} ${what}`))) return
     this.story.push(`${((performance.now() - this.#begun) / 1000).toFixed(1).padStart(6)} ${place} ${what}`)
   }
 
@@ -426,6 +442,7 @@ async function walk(seed: number): Promise<string | null> {
     return [
       difference,
       ...run.story,
+      ...(await cloud.ask<string[]>('described')),
       ...states.map((state) => JSON.stringify(state)),
       ...run.devices.flatMap(({ process, place }) =>
         process.told('log').map((line) => `log ${place} ${line as string}`),

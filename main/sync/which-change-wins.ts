@@ -1,13 +1,24 @@
 import { clipContentEventAt } from '../../packages/shared/shelf-rules.ts'
 
 /**
- * Two devices change the same clip without knowing of each other: which change stays? Every part of sync asks here.
+ * Two devices change the same thing without knowing of each other. What stays? Every part of sync asks here.
  *
- * 1. What is known of the account decides: a deletion can only mean the copies that the account had, and that the
- *    deleting device had heard of. A copy, a pin or a restore that the account has not had yet is news, and stays.
- * 2. Each use of a clip has a name (`use`) and the server's time (`usedAt`): so it is told apart from a repetition.
- * 3. The clocks of two devices are compared only where nothing else is known: on a device that joins the account, and in
- *    documents of older versions.
+ * | One device               | The other one meanwhile            | On all devices then                 |
+ * | ------------------------ | ---------------------------------- | ----------------------------------- |
+ * | deletes a clip           | copies, restores or pins it        | the clip is there                   |
+ * | deletes a clip           | only has it, or finds its title    | the clip is in Recently Deleted     |
+ * | deletes a pinned clip    | knows of the pin, too              | the clip is in Recently Deleted     |
+ * | clears its history       | copies something                   | only the new copy is there          |
+ * | changes a snippet        | changes it, too                    | the later change                    |
+ * | removes a snippet        | changes it                         | the snippet is gone                 |
+ *
+ * Collections, their members and the website rules go like snippets. How it is told what the other device knew:
+ *
+ * 1. By what the account had, and the device had heard of it, when the user did something. A copy, a pin or a restore
+ *    that the account has not had yet is news. So is a change on top of the version that the account still has.
+ * 2. By the name of a clip's last use (`use`) and the server's time of it (`usedAt`): a repetition is no new copy.
+ * 3. By the clocks of the two devices only where nothing else is known: both changed the same snippet, a device joins the
+ *    account, or a document was written by an older version.
  */
 
 /** What the account's document says of the uses of its clip. */
