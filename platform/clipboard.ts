@@ -43,6 +43,9 @@ export interface Clipboard extends EventSource<{ changed: [serial: number] }> {
   load(snapshot: ClipboardSnapshot, formats: readonly string[]): Promise<boolean>
   /** Replaces everything. Resolves with the new serial when a read would see it; rejects when nothing was written. */
   write(flavours: ClipboardFlavours): Promise<number | null>
-  /** Offers the text that was written last also as the selected text, where the system tells the two apart. */
-  select(): Promise<void>
+  /**
+   * Offers the text that was written last also as the selected text, where the system tells the two apart. Whether it was
+   * a text and nothing else, such as a file with its name.
+   */
+  select(): Promise<boolean>
 }

@@ -23,6 +23,9 @@ export interface HeldKeyboard {
   release(): Promise<void>
 }
 
+/** Terminals take Control+V for a character, and paste what is selected on Shift+Insert. */
+export type PasteKeys = 'Control+V' | 'Shift+Insert'
+
 /** Keys and clicks in all programs, for text expansion. */
 export interface Keyboard extends EventSource<{ keydown: [key: HookedKey]; mousedown: [] }> {
   /** Whether the system lets us listen. */
@@ -45,5 +48,5 @@ export interface Keyboard extends EventSource<{ keydown: [key: HookedKey]; mouse
    * Pastes in the program in front where the system presses keys for programs that its user allows it: the first time it
    * may ask, and this waits. False elsewhere and when refused.
    */
-  pressPaste(): Promise<boolean>
+  pressPaste(keys: PasteKeys): Promise<boolean>
 }

@@ -26,7 +26,7 @@ const answered = <Value>(ask: (answer: (error: Error | null, value: Value) => vo
 /** What pasting needs of the clipboard. */
 interface Offered {
   /** Offers the text also as the selected text, which some programs paste on Shift+Insert. */
-  select(): Promise<void>
+  select(): Promise<unknown>
   /** Presses the keys, and waits until the program in front has fetched the text, or seems not to want it. */
   untilFetched(pressKeys: () => Promise<void>): Promise<void>
 }

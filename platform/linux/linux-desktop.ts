@@ -5,7 +5,7 @@ import type { Desktop } from '../desktop.ts'
 import type { Drag } from '../drag.ts'
 import { Emitter } from '../events.ts'
 import { appFolders, builtPath, privateFolder } from '../folders.ts'
-import type { HeldKeyboard, HookedKey, Keyboard } from '../keyboard.ts'
+import type { HeldKeyboard, HookedKey, Keyboard, PasteKeys } from '../keyboard.ts'
 import type { DesktopWindow } from '../windows.ts'
 import { LinuxLoginItem } from './desktop-entry.ts'
 import { MARK_KEYCODE, X11Keyboard } from './held-keyboard.ts'
@@ -77,7 +77,8 @@ class LinuxKeyboard extends Emitter<{ keydown: [key: HookedKey]; mousedown: [] }
     await held?.release()
     return null
   }
-  pressPaste = async () => Boolean(process.env.WAYLAND_DISPLAY) && this.helper.ask('keyboard.pressPaste')
+  pressPaste = async (keys: PasteKeys) =>
+    Boolean(process.env.WAYLAND_DISPLAY) && this.helper.ask('keyboard.pressPaste', keys)
 }
 
 class LinuxDrag extends Emitter<{ 'drag-ended': [window: DesktopWindow] }> implements Drag {

@@ -115,9 +115,9 @@ it('asks Plasma only for keys that it has not kept, and gives back those that ar
 
 it('lets one paste wait while the user is asked whether keys may be pressed, and refuses the others', async () => {
   told.length = 0
-  const first = desktop.keyboard.pressPaste()
+  const first = desktop.keyboard.pressPaste('Control+V')
   await until(() => expect(told).toEqual([['ask']]))
-  expect(await desktop.keyboard.pressPaste()).toBe(false)
+  expect(await desktop.keyboard.pressPaste('Control+V')).toBe(false)
   await display.run(
     'gdbus',
     'call',

@@ -1,5 +1,5 @@
 import type { MessageBox, OpenFile, PickFolder, SaveFile } from '../dialogs.ts'
-import type { HookedKey } from '../keyboard.ts'
+import type { HookedKey, PasteKeys } from '../keyboard.ts'
 import type { SchemeRequest } from '../media.ts'
 import type { ActiveWindow, Bounds, Point, ScreenLook } from '../screen.ts'
 import type { DesktopWindowKind, PageGone, PageRules, WindowOptions } from '../windows.ts'
@@ -76,7 +76,7 @@ export interface HelperOperations {
   /** In the order asked for; null when the clipboard has changed since. */
   'clipboard.load'(serial: number, formats: readonly string[]): Uint8Array[] | null
   'clipboard.write'(flavours: readonly [format: string, bytes: Uint8Array][]): number
-  'clipboard.select'(): void
+  'clipboard.select'(): boolean
   /** How often programs have fetched what we offer. */
   'clipboard.fetches'(): number
   /** Answers once it was fetched more often than that, or after a second. */
@@ -90,7 +90,7 @@ export interface HelperOperations {
   'keyboard.startHook'(): boolean
   'keyboard.modifiersHeld'(): boolean
   'keyboard.hasReturned'(): boolean
-  'keyboard.pressPaste'(): boolean
+  'keyboard.pressPaste'(keys: PasteKeys): boolean
 
   'menus.hasTray'(): boolean
   'menus.showTray'(icon: string, tooltip: string): void

@@ -87,8 +87,13 @@ export class MemoryClipboard extends Emitter<{ changed: [serial: number] }> impl
     })
   }
 
-  select(): Promise<void> {
-    return this.calls.run('clipboard.select', [], () => {})
+  select(): Promise<boolean> {
+    return this.calls.run('clipboard.select', [], () => {
+      const { formats } = this.now
+      return (
+        formats.includes('text/plain') && !formats.some((one) => one === 'text/uri-list' || one.startsWith('image/'))
+      )
+    })
   }
 
   write(flavours: ClipboardFlavours): Promise<number | null> {

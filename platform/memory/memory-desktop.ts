@@ -4,7 +4,7 @@ import type { Desktop } from '../desktop.ts'
 import type { Dialogs, MessageBox, Notice, OpenFile, PickFolder, SaveFile } from '../dialogs.ts'
 import type { Drag } from '../drag.ts'
 import { Emitter } from '../events.ts'
-import type { HookedKey, Keyboard } from '../keyboard.ts'
+import type { HookedKey, Keyboard, PasteKeys } from '../keyboard.ts'
 import type { LoginItem } from '../login.ts'
 import type { Media, SchemeAnswer, SchemeHandler } from '../media.ts'
 import type { MenuAction, MenuTemplate, Menus } from '../menus.ts'
@@ -160,7 +160,7 @@ class MemoryKeyboard extends Emitter<{ keydown: [key: HookedKey]; mousedown: [] 
   modifiersHeld = () => this.calls.run('keyboard.modifiersHeld', [], () => this.modifiers)
   hold = async () => null
   hasReturned = () => this.calls.run('keyboard.hasReturned', [], () => this.returned)
-  pressPaste = () => this.calls.run('keyboard.pressPaste', [], () => this.pastes)
+  pressPaste = (keys: PasteKeys) => this.calls.run('keyboard.pressPaste', [keys], () => this.pastes)
 }
 
 /** Finds an entry by its label, inside submenus too, and picks it. */

@@ -42,6 +42,21 @@ it.each([
   expect(run).toHaveBeenLastCalledWith('xdotool', ['key', keys], expect.anything())
 })
 
+it.each([
+  ['a terminal', { program: 'foot' }, 'words', 'Insert'],
+  ['an editor', { program: 'org.kde.kwrite' }, 'words', 'v'],
+  ['an unknown window, for a text', null, 'words', 'Insert'],
+  ['an unknown window, for a picture', null, undefined, 'v'],
+])('under Wayland in front of %s pastes as it takes it', async (_name, front, text, key) => {
+  vi.stubEnv('WAYLAND_DISPLAY', 'wayland-0')
+  const { desktop, run, paste } = automation('linux', ['wtype'])
+  desktop.screen.windowInFront = front && { ...front, pid: null, title: '' }
+  desktop.clipboard.copy(text ? { text } : { image: Buffer.from('picture') })
+  await paste.simulatePaste()
+  expect(run).toHaveBeenLastCalledWith('wtype', expect.arrayContaining([key]), expect.anything())
+  vi.unstubAllEnvs()
+})
+
 it('under Wayland presses keys through the X server only in front of a window that hears them', async () => {
   vi.stubEnv('WAYLAND_DISPLAY', 'wayland-0')
   const { run, events, paste } = automation('linux', ['xdotool'])

@@ -1,5 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Desktop } from '../../../platform/desktop.ts'
+import type { PasteKeys } from '../../../platform/keyboard.ts'
 import type { PageEvents } from '../../services/page-events.ts'
 import { track } from '../../core/analytics.ts'
 import { markCrashSessionClean } from '../../core/crash-reporting.ts'
@@ -17,7 +18,8 @@ const HELD_KEYS_STEP_MS = 25
 const HELD_KEYS_MS = 5000
 
 /** Parts of what the windows of terminals call themselves. */
-const TERMINALS = /term|konsole|kitty|alacritty|rxvt|tilix|guake|yakuake|ptyxis|ghostty|sakura|tilda|"st(?:-|")/i
+const TERMINALS =
+  /term|konsole|kitty|alacritty|rxvt|tilix|guake|yakuake|ptyxis|ghostty|sakura|tilda|kgx|\.console"|"foot|"st(?:-|")/i
 
 const HINTS: Partial<Record<NodeJS.Platform, string>> = {
   darwin:
@@ -60,8 +62,12 @@ for (const down of [true, false]) {
   $.CGEventPost($.kCGSessionEventTap, key);
 }`
 
-/** Some programs miss the V unless another key follows, here one that does nothing. */
-const WTYPE_PASTE = ['-M', 'ctrl', '-k', 'v', '-m', 'ctrl', '-k', 'VoidSymbol']
+/** The keys in the words of each tool. Some programs miss them unless another key follows, here one that does nothing. */
+const WTYPE: Record<PasteKeys, string[]> = {
+  'Control+V': ['-M', 'ctrl', '-k', 'v', '-m', 'ctrl', '-k', 'VoidSymbol'],
+  'Shift+Insert': ['-M', 'shift', '-k', 'Insert', '-m', 'shift', '-k', 'VoidSymbol'],
+}
+const XDOTOOL: Record<PasteKeys, string> = { 'Control+V': 'ctrl+v', 'Shift+Insert': 'shift+Insert' }
 
 const POWERSHELL = ['-NoProfile', '-NonInteractive', '-ExecutionPolicy', 'Bypass', '-Command']
 const sendKeys = (sleepMs: number, keys: string) => [
@@ -75,7 +81,7 @@ const MAC_PANES = [
 ] as const
 
 export interface PasteAutomationDeps {
-  desktop: Pick<Desktop, 'app' | 'clipboard' | 'dialogs' | 'keyboard'>
+  desktop: Pick<Desktop, 'app' | 'clipboard' | 'dialogs' | 'keyboard' | 'screen'>
   events: PageEvents
   tools?: Tools
 }
@@ -84,7 +90,7 @@ export type PasteAutomation = ReturnType<typeof createPasteAutomation>
 
 /** Keystrokes into the program in front. */
 export function createPasteAutomation({ desktop, events, tools = systemTools }: PasteAutomationDeps) {
-  const { app, clipboard, dialogs, keyboard } = desktop
+  const { app, clipboard, dialogs, keyboard, screen } = desktop
   const { platform, run } = tools
   let lastNoticeAt = 0
   let lastAnswerAt = 0
@@ -96,22 +102,32 @@ export function createPasteAutomation({ desktop, events, tools = systemTools }: 
     return stdout.toString('utf8').trim() !== ''
   }
 
-  /**
-   * Whether a terminal of the X server is in front. It takes Ctrl+V for a character and pastes what is selected on
-   * Shift+Insert, so the clipboard's text is selected for it. The usual Ctrl+Shift+V may be the shelf's own shortcut.
-   */
-  async function prepareTerminal(): Promise<boolean> {
-    if (platform !== 'linux' || process.env.WAYLAND_DISPLAY) return false
+  /** What the window in front calls itself, in quotation marks; undefined where the desktop tells nobody. */
+  async function nameInFront(): Promise<string | undefined> {
+    if (process.env.WAYLAND_DISPLAY) {
+      const front = await screen.activeWindow()
+      return front ? `"${front.program}"` : undefined
+    }
     const ask = ['-c', 'xprop -id "$(xdotool getactivewindow)" WM_CLASS 2>/dev/null']
-    const { stdout } = await run('bash', ask, { limit: LINUX_TOOL_MS })
-    if (!TERMINALS.test(stdout.toString('utf8'))) return false
-    await clipboard.select()
-    return true
+    return (await run('bash', ask, { limit: LINUX_TOOL_MS })).stdout.toString('utf8')
   }
 
-  async function pressByDesktop(): Promise<boolean> {
+  /**
+   * Whether to paste for a terminal. It takes Ctrl+V for a character and pastes what is selected on Shift+Insert, so the
+   * clipboard's text is selected for it. The usual Ctrl+Shift+V may be the shelf's own shortcut. Where nobody knows what is
+   * in front, texts go that way: nearly all other programs paste on these keys, too.
+   */
+  async function prepareTerminal(): Promise<boolean> {
+    if (platform !== 'linux') return false
+    const name = await nameInFront()
+    if (name !== undefined && !TERMINALS.test(name)) return false
+    const isText = await clipboard.select().catch(() => false)
+    return name !== undefined || isText
+  }
+
+  async function pressByDesktop(keys: PasteKeys): Promise<boolean> {
     const began = Date.now()
-    const isPressed = await keyboard.pressPaste().catch(() => false)
+    const isPressed = await keyboard.pressPaste(keys).catch(() => false)
     if (Date.now() - began > ASKED_MS) lastAnswerAt = Date.now()
     return isPressed
   }
@@ -132,14 +148,12 @@ export function createPasteAutomation({ desktop, events, tools = systemTools }: 
     if (platform === 'win32') return (await run('powershell.exe', sendKeys(120, '^v'), { limit: 2500 })).ok
     // Lifts the held keys for the moment. Let go of in that very moment they would stay down, so it is the last resort.
     const lifting = areKeysHeld ? ['--clearmodifiers'] : []
-    const byX11 = async () => {
-      const keys = (await prepareTerminal()) ? 'shift+Insert' : 'ctrl+v'
-      return (await run('xdotool', ['key', ...lifting, keys], { limit: LINUX_TOOL_MS })).ok
-    }
-    const byWayland = async () => (await run('wtype', WTYPE_PASTE, { limit: LINUX_TOOL_MS })).ok
+    const keys: PasteKeys = (await prepareTerminal()) ? 'Shift+Insert' : 'Control+V'
+    const byX11 = async () => (await run('xdotool', ['key', ...lifting, XDOTOOL[keys]], { limit: LINUX_TOOL_MS })).ok
+    const byWayland = async () => (await run('wtype', WTYPE[keys], { limit: LINUX_TOOL_MS })).ok
     // Under Wayland xdotool answers that all is well also when it reaches no window.
     const ways = process.env.WAYLAND_DISPLAY
-      ? [byWayland, pressByDesktop, async () => (await isX11WindowInFront()) && byX11()]
+      ? [byWayland, () => pressByDesktop(keys), async () => (await isX11WindowInFront()) && byX11()]
       : [byX11, byWayland]
     for (const press of ways) if (await press()) return true
     console.warn(

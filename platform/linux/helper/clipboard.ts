@@ -10,7 +10,8 @@ import { core } from './core.ts'
 import { hasLayers } from './layers.ts'
 import { isPlasma } from './portal.ts'
 import { serverTime } from './screen.ts'
-import { atom, ClipboardOwner, fetches, SELECTED, type CopyReader, type Offer } from './selection.ts'
+import { atom, ClipboardOwner, fetches, type CopyReader, type Offer } from './selection.ts'
+import { selectText } from './selected-text.ts'
 import { FocusWindow, WaylandCopyReader } from './wayland-clipboard.ts'
 import { X11CopyReader } from './x11-clipboard.ts'
 
@@ -142,13 +143,6 @@ async function write(flavours: readonly [format: string, bytes: Uint8Array][]): 
   return serial
 }
 
-let selected: ClipboardOwner | undefined
-
-function select(): void {
-  selected ??= new ClipboardOwner(new Gtk.Invisible(), SELECTED)
-  selected.own(owner?.offered.filter(({ target }) => TEXT_OFFERS.includes(target)) ?? [], serverTime())
-}
-
 /** A program that was told to paste and is busy fetches the text late; one without a text field never does. */
 const FETCH_MS = 1000
 const MANAGER_MS = 300
@@ -226,7 +220,7 @@ export const clipboardOperations = {
     return wanted === serial ? loaded : null
   },
   'clipboard.write': write,
-  'clipboard.select': select,
+  'clipboard.select': () => selectText(owner?.offered ?? [], TEXT_OFFERS),
   'clipboard.fetches': () => fetches.count,
   'clipboard.fetchedAgain': (before) =>
     new Promise<void>((resolve) => {

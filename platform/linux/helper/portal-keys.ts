@@ -1,4 +1,5 @@
 import GLib from 'gi://GLib?version=2.0'
+import type { PasteKeys } from '../../keyboard.ts'
 import { explain } from './dialogs.ts'
 import { keyCode } from './keys.ts'
 import { hasLayers } from './layers.ts'
@@ -11,6 +12,8 @@ const RELEASED = 0
 /** Control, Shift, Alt and Windows keys, left and right, as the kernel counts keys. */
 const MODIFIERS = [29, 97, 42, 54, 56, 100, 125, 126]
 const CONTROL = 29
+const SHIFT = 42
+const INSERT = 110
 /** Until the question is gone and the window before it has the keyboard again. */
 const AFTER_QUESTION_MS = 400
 /** GNOME loses the keys that come sooner from a keyboard that was just opened. */
@@ -66,18 +69,18 @@ async function press({ session }: Keyboard, keys: readonly [code: number, state:
   for (const [code, state] of keys) await portal.tell('NotifyKeyboardKeycode', '(oa{sv}iu)', session, {}, code, state)
 }
 
-async function pressControlV(opened: Keyboard): Promise<void> {
-  const letter = keyCode('V')
+async function pressKeys(opened: Keyboard, keys: PasteKeys): Promise<void> {
+  const [modifier, key] = keys === 'Control+V' ? [CONTROL, keyCode('V')] : [SHIFT, INSERT]
   // Keys of our own shortcut may still be down, and would make another one of these.
   await press(
     opened,
     MODIFIERS.map((code) => [code, RELEASED]),
   )
   await press(opened, [
-    [CONTROL, PRESSED],
-    [letter, PRESSED],
-    [letter, RELEASED],
-    [CONTROL, RELEASED],
+    [modifier, PRESSED],
+    [key, PRESSED],
+    [key, RELEASED],
+    [modifier, RELEASED],
   ])
 }
 
@@ -85,7 +88,7 @@ async function pressControlV(opened: Keyboard): Promise<void> {
  * Pastes in the program in front. False when the desktop or its user does not let us; a refusal holds until the next
  * start.
  */
-export async function pressPaste(): Promise<boolean> {
+export async function pressPaste(keys: PasteKeys): Promise<boolean> {
   const wasOpen = keyboard !== undefined
   const patience = new Promise<undefined>((resolve) => setTimeout(resolve, ASKED_MS))
   keyboard ??= openKeyboard().catch((error: Error) => {
@@ -96,11 +99,11 @@ export async function pressPaste(): Promise<boolean> {
   const opened = await (wasOpen ? Promise.race([keyboard, patience]) : keyboard)
   if (!opened) return false
   try {
-    await pressControlV(opened)
+    await pressKeys(opened, keys)
   } catch (error) {
     // The user, or a desktop that restarted, has closed it.
     keyboard = undefined
-    if (wasOpen) return pressPaste()
+    if (wasOpen) return pressPaste(keys)
     throw error
   }
   // GNOME shows a sign as long as the keyboard is open, Plasma a notice whenever one is opened.
