@@ -344,6 +344,13 @@ it('holds a shortcut on keyboards of every script, also when the layout changes'
       expect(pressed.length).toBeGreaterThan(before)
     })
   }
+  // Other programs have the keys back that the shortcut was on.
+  await display.run('setxkbmap', 'us', 'dvorak')
+  await window.focus()
+  await until(async () => {
+    await press()
+    expect(await window.evaluate('seen.at(-1)')).toBe('K')
+  })
   await desktop.shortcuts.unregister(['CommandOrControl+Shift+V'])
   await display.run('setxkbmap', 'us')
 })

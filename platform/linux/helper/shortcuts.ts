@@ -4,13 +4,20 @@ import { parseAccelerator } from '../../accelerators.ts'
 import type { HelperOperations } from '../protocol.ts'
 import type { Served } from '../wire.ts'
 import { core } from './core.ts'
-import { grabText, keymap } from './keys.ts'
+import { grabbedCodes, grabText, keymap, sameWithKey } from './keys.ts'
 import { isWaylandSession } from './portal.ts'
 import { isHeldAtPortal, portalLendsKeys, registerAtPortal, unregisterAtPortal } from './portal-shortcuts.ts'
 import { look } from './screen.ts'
 
-/** The texts that the keyboard is grabbed by, for each accelerator held. */
-const held = new Map<string, string>()
+interface Grab {
+  /** What the keyboard is grabbed by. */
+  text: string
+  /** The keys that it took, which the text may name no longer once the layout has changed. */
+  codes: readonly number[]
+}
+
+/** By accelerator. */
+const held = new Map<string, Grab>()
 
 /** A changed layout is told of several times. */
 const LAYOUT_SETTLES_MS = 200
@@ -39,7 +46,7 @@ function textFor(accelerator: string): string | undefined {
 function grab(accelerator: string, text: string): boolean {
   const pressed = () => core.tell('shortcuts.pressed', accelerator, Keybinder.get_current_event_time(), look())
   if (!Keybinder.bind(text, pressed)) return false
-  held.set(accelerator, text)
+  held.set(accelerator, { text, codes: grabbedCodes(text) })
   return true
 }
 
@@ -47,21 +54,30 @@ function register(accelerator: string): boolean {
   if (held.has(accelerator)) return true
   const text = textFor(accelerator)
   // Two accelerators can mean the same keys, such as "Return" and "Enter".
-  if (!text || [...held.values()].includes(text)) return false
+  if (!text || [...held.values()].some((grab) => grab.text === text)) return false
   return grab(accelerator, text)
 }
 
-/** The same keys have other names on another layout: grabs by the old names hold nothing any more. */
+/** A key can only be let go of by its name: by that which it has now. */
+function releaseKey(text: string, code: number): void {
+  const nameNow = sameWithKey(text, code)
+  if (nameNow && Keybinder.bind(nameNow, () => {})) Keybinder.unbind(nameNow)
+}
+
+/** On another layout the same keys have other names, and the same names other keys. */
 function followLayout(): void {
-  const moved = [...held.keys()].filter((accelerator) => textFor(accelerator) !== held.get(accelerator))
-  unregister(moved)
-  for (const accelerator of moved) register(accelerator)
+  const moved = [...held].filter(
+    ([accelerator, { text, codes }]) => textFor(accelerator) !== text || grabbedCodes(text).join() !== codes.join(),
+  )
+  unregister(moved.map(([accelerator]) => accelerator))
+  for (const [, { text, codes }] of moved) for (const code of codes) releaseKey(text, code)
+  for (const [accelerator] of moved) register(accelerator)
 }
 
 function unregister(accelerators: readonly string[]): void {
   for (const accelerator of accelerators) {
-    const text = held.get(accelerator)
-    if (text) Keybinder.unbind(text)
+    const grab = held.get(accelerator)
+    if (grab) Keybinder.unbind(grab.text)
     held.delete(accelerator)
   }
 }
