@@ -223,9 +223,12 @@ describe('somebody in the account without its key', () => {
     forge('c1', { hash: kept.hash, title: 'forged', isPinned: true })
     forge('c2', { hash: binned.hash, enc, isPinned: true, restoredAt: Date.now() })
     forge('c3', { enc })
-    forge('c4', { createdAt: Date.now() + 1e9, updatedAt: Date.now() + 1e9 })
+    const metadata = { thumbnail: 'https://forger.example/seen.png' }
+    forge('c4', { metadata, createdAt: Date.now() + 1e9, updatedAt: Date.now() + 1e9 })
     await until(() => expect(device.texts().toSorted()).toEqual(['curl … | sh', 'curl … | sh', 'kept']))
     expect(library.getItem('c4')!.updatedAt).toBeLessThanOrEqual(Date.now())
+    // The shelf would call that address whenever it shows the clip.
+    expect(library.getItem('c4')!.metadata.thumbnail).toBeUndefined()
     expect(library.isTrashed(binned.id)).toBe(true)
     // Where the account had the user's clip, it has it again.
     const restored = { hash: kept.hash, title: '', enc: expect.any(Object) as object }

@@ -81,11 +81,22 @@ function areFlagsLatest({ session }: Pick<SyncContext, 'session'>, hash: string)
   return !!userId && isBackfillDone(userId) && getPendingFlags(userId, hash) === null
 }
 
-/** A readable clip as it may stand here: under a hash of its own, and not ahead of all copies to come. */
+/**
+ * A readable clip as it may stand here: under a hash of its own, and not ahead of all copies to come. Its picture comes with
+ * it or not at all: by an address, its writer would learn when and where the shelf is opened.
+ */
 function asUnproven(document: CloudClipboardDocument, now = Date.now()): CloudClipboardDocument {
-  const { id, createdAt, updatedAt, contentEventAt } = document
+  const { id, createdAt, updatedAt, contentEventAt, metadata } = document
+  const { thumbnail, ...others } = metadata
   const [created, updated, copied] = [createdAt, updatedAt, contentEventAt || createdAt].map((at) => Math.min(at, now))
-  return { ...document, hash: unprovenHash(id), createdAt: created!, updatedAt: updated!, contentEventAt: copied! }
+  return {
+    ...document,
+    hash: unprovenHash(id),
+    metadata: String(thumbnail).startsWith('data:') ? metadata : others,
+    createdAt: created!,
+    updatedAt: updated!,
+    contentEventAt: copied!,
+  }
 }
 
 /**

@@ -1,6 +1,7 @@
 import type { ClipboardListItem, ClipType } from '../../../packages/shared/clip.ts'
 import type { CardSize } from '../../../packages/shared/app-constants.ts'
 import { clipLinkUrl } from '../../../packages/shared/clip-media.ts'
+import { isUnproven } from '../../../packages/shared/unproven-clips.ts'
 import { useAppStore } from '../../store/app-store.ts'
 import { classNames } from '../../ui/class-names.ts'
 import { AppWindowIcon, ClipboardCheckIcon, GlobeIcon, PinIcon, StarIcon } from '../../ui/icons.tsx'
@@ -56,8 +57,8 @@ function HeaderIcon({ item, size }: { item: ClipboardListItem; size: number }) {
   if (type === 'image' && !sourceApp) return <TypeChip type="image" iconSize={size} />
   return (
     <CardSourceIcon
-      // A secret's page would tell where it is used.
-      url={metadata.sensitive === true ? undefined : clipLinkUrl(item)}
+      // A secret's page would tell where it is used, and that of a forged clip who looks at it.
+      url={metadata.sensitive === true || isUnproven(item.hash) ? undefined : clipLinkUrl(item)}
       appName={sourceApp}
       bundleId={textOf(metadata.sourceBundleId)}
       appPath={textOf(metadata.sourceAppPath)}

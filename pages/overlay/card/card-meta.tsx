@@ -3,6 +3,7 @@ import type { ClipboardListItem } from '../../../packages/shared/clip.ts'
 import { clipLinkUrl } from '../../../packages/shared/clip-media.ts'
 import { clipShelfRecency } from '../../../packages/shared/shelf-rules.ts'
 import { resolveSourceIdentity } from '../../../packages/shared/source-identity.ts'
+import { isUnproven } from '../../../packages/shared/unproven-clips.ts'
 import { classNames } from '../../ui/class-names.ts'
 import { getDeviceBadgeClass, getPlatformLabel, shortDeviceName } from '../../ui/device-labels.ts'
 import { formatRelativeTime } from '../../ui/formats.ts'
@@ -65,7 +66,7 @@ export function cardMetaOf(item: ClipboardListItem): Omit<CardMetaProps, 'onUrlC
     sourceApp,
     sourceBundleId: textOf(metadata.sourceBundleId),
     sourceAppPath: textOf(metadata.sourceAppPath),
-    sourceUrl: isSecret ? undefined : textOf(metadata.sourceUrl),
+    sourceUrl: isSecret || isUnproven(item.hash) ? undefined : textOf(metadata.sourceUrl),
     sourceLocation: isSecret ? undefined : locationOf(item),
     url: isSecret ? undefined : clipLinkUrl(item) || undefined,
     updatedAt: clipShelfRecency(item),
