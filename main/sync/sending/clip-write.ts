@@ -250,10 +250,13 @@ export function createClipWrite(context: SyncContext, reservations: Reservations
       'storageEncrypted' in placed ? { ...clip.metadata, storageEncrypted: placed.storageEncrypted } : clip.metadata
     const flaggedAt = getPendingFlags(uid, given.hash)
     const sealed = sealClip(context, uid, clipFields(clip, { clipId, contentEventAt, content, storagePath, metadata }))
-    // Another device may have pinned the clip, or no longer, without this one having heard of it.
-    const { isPinned: _pinned, isFavorite: _favorite, ...unflagged } = sealed
-    const fields: CloudFields =
-      found && !isRevived && flaggedAt === null && isBackfillDone(uid) ? { ...unflagged } : { ...sealed }
+    const { isPinned, isFavorite, ...unflagged } = sealed
+    const fields: CloudFields = { ...unflagged }
+    if (flaggedAt !== null || isRevived) Object.assign(fields, { isPinned, isFavorite })
+    // Another device may have pinned the clip, or no longer, without this one having heard of it. Where nobody knows what is
+    // newer, as between two devices that join the account at once, each adds its pins and takes none away.
+    else if (!found || !isBackfillDone(uid))
+      Object.assign(fields, isPinned && { isPinned }, isFavorite && { isFavorite })
     // The device with the full size may be sending it at this moment.
     if (lacksFullPicture(whole)) delete fields.storagePath
     // A copied web page can bring more beside its text than a document holds.
