@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { SERVER_TIME } from '../../cloud/cloud.ts'
+import { textClip } from '../../../test/library-fixture.ts'
 import { MemoryCloud } from '../../../test/memory-cloud.ts'
 import { putClip, syncingDevice } from '../../../test/syncing-device.ts'
 import { until } from '../../../test/until.ts'
@@ -35,6 +36,18 @@ it('gives the account back what another device erased just as it was used or res
     await until(() => expect(cloud.fields(path)).toMatchObject({ content: 'wanted', deletedAt: null }))
     expect(device.texts()).toEqual(['wanted'])
   }
+})
+
+it('leaves the pin behind that a clip had before it was deleted here and used again elsewhere', async () => {
+  const { id, hash } = device.library.upsertItem(textClip('pinned once', { createdAt: 1000, updatedAt: 1000 }))
+  device.library.togglePin(id)
+  device.library.softDeleteItem(id)
+  // While the device still sends its own history.
+  for (let i = 0; i < 60; i++) device.library.upsertItem(textClip(`own ${i}`))
+  const now = Date.now() + 1000
+  putClip(cloud, id, { hash, content: 'pinned once', updatedAt: now, use: 'phone 1', usedAt: now })
+  await device.enable()
+  await until(() => expect(device.library.getItemByHash(hash)).toMatchObject({ isPinned: false }))
 })
 
 it('takes no file of this computer for one that the account names', async () => {

@@ -140,7 +140,7 @@ export async function applyCloudClip(
   const isHere = isLookAlikeKey(clip.hash) ? library.isLive(clip.id) : library.hasItemWithHash(clip.hash)
   if (isOwn && isHere && hasSameFlags(context, clip)) return isRevived ? 'listed' : 'nothing'
 
-  const stored = await storeCloudClip(context, clip)
+  const stored = await storeCloudClip(context, clip, { isRevived })
   if (!stored) return isRevived ? 'listed' : 'nothing'
   const { isPinned, isFavorite, copyCount } = stored
   const isSame = isPinned === clip.isPinned && isFavorite === clip.isFavorite && copyCount === clip.copyCount

@@ -70,6 +70,8 @@ export interface ReceivedClipOptions {
   /** The clip's place in the history, where the document's own is not to be judged. */
   updatedAt?: number
   metadata?: ItemMetadata
+  /** It has just come back from Recently Deleted: the pin that it had before is no longer meant. */
+  isRevived?: boolean
 }
 
 /**
@@ -139,7 +141,7 @@ function forgetFiles(library: SyncContext['library'], { id }: ClipboardItem): Cl
 export async function storeCloudClip(
   context: Pick<SyncContext, 'library' | 'held' | 'session'>,
   received: CloudClipboardDocument,
-  { updatedAt, metadata: extras }: ReceivedClipOptions = {},
+  { updatedAt, metadata: extras, isRevived = false }: ReceivedClipOptions = {},
 ): Promise<ClipboardItem | null> {
   const { library, held } = context
   const reach = reachHere(context, received)
@@ -172,7 +174,7 @@ export async function storeCloudClip(
         document.updatedAt,
       isFavorite: document.isFavorite,
       isPinned: document.isPinned,
-      flagsHold: known !== null && areFlagsLatest(context, hash),
+      flagsHold: known !== null && (isRevived || areFlagsLatest(context, hash)),
       copyCount: document.copyCount,
       // Nor does it take the place of a picture that it only looks like.
       ...(reach === 'listed' && { samePicture: null }),
