@@ -39,7 +39,6 @@ const WRONG_BY = [0, 0, 90_000, 3_600_000, 86_400_000]
 const APART_MS = 1000
 /** Refused writes wait for a minute. */
 const AGREE_LIMIT_MS = 180_000
-/** Of the walks that failed. */
 const STORIES = 'build/walks'
 const EMAIL = 'ann@example.com'
 const PASSWORD = 'correct horse'
@@ -117,6 +116,7 @@ async function serveDevice(): Promise<void> {
       await monitor.captureNow()
     },
     state: () => syncEngine.getState(),
+    wake: () => syncEngine.connectivityRestored(),
     holdings(): Holdings {
       const clips = library.getAllItems().filter(({ metadata }) => !isRecoveryCodeClip(metadata))
       const own = new Set(clips.map(({ hash }) => hash))
@@ -363,8 +363,9 @@ class Walk {
       return device.start()
     }
     if (event > 0.96) {
-      this.tell(device.place, 'its connection is dead')
-      return this.cloud.ask('wire', device.place, 'silence')
+      this.tell(device.place, 'sleeps and wakes up')
+      await this.cloud.ask('wire', device.place, 'silence')
+      return device.process.ask('wake')
     }
     let left = random.next() * TOTAL
     const [, name, action] = ACTIONS.find(([often]) => (left -= often) < 0)!
@@ -410,8 +411,8 @@ class Walk {
   }
 }
 
-/** Resolves to what went wrong, if anything did. */
-async function walk(seed: number): Promise<string | null> {
+/** Resolves to everything that happened, and whether all devices had the same library in the end. */
+async function walk(seed: number): Promise<{ isEqual: boolean; told: string[] }> {
   const random = randomOf(seed)
   const folder = mkdtempSync(join(tmpdir(), 'vellumate-walk-'))
   const cloud = new Helper('cloud')
@@ -437,19 +438,18 @@ async function walk(seed: number): Promise<string | null> {
     run.tell('all', 'are connected')
     const difference = await run.agree()
     run.tell('all', difference ?? 'agree')
-    if (!difference && WALKS > 1) return null
     const states = await Promise.all(run.devices.map((device) => device.state()))
-    return [
-      difference,
+    const told = [
       ...run.story,
       ...(await cloud.ask<string[]>('described')),
       ...states.map((state) => JSON.stringify(state)),
       ...run.devices.flatMap(({ process, place }) =>
         process.told('log').map((line) => `log ${place} ${line as string}`),
       ),
-    ].join('\n')
+    ]
+    return { isEqual: !difference, told }
   } catch (error) {
-    return [(error as Error).stack, ...run.story].join('\n')
+    return { isEqual: false, told: [...run.story, `${(error as Error).stack}`] }
   } finally {
     await Promise.all([cloud, ...run.devices.map(({ process }) => process)].map((one) => one.kill()))
     rmSync(folder, { recursive: true, force: true })
@@ -459,14 +459,13 @@ async function walk(seed: number): Promise<string | null> {
 export default async function measureWalks(): Promise<Figure[]> {
   const seeds = Array.from({ length: WALKS }, (_, at) => FIRST + at)
   const failed: number[] = []
+  mkdirSync(STORIES, { recursive: true })
   await Promise.all(
     Array.from({ length: AT_ONCE }, async () => {
       for (let seed = seeds.shift(); seed !== undefined; seed = seeds.shift()) {
-        const fault = await walk(seed)
-        if (!fault) continue
-        failed.push(seed)
-        mkdirSync(STORIES, { recursive: true })
-        writeFileSync(join(STORIES, `${seed}.txt`), fault)
+        const { isEqual, told } = await walk(seed)
+        writeFileSync(join(STORIES, `${seed}.txt`), told.join('\n'))
+        if (!isEqual) failed.push(seed)
       }
     }),
   )
@@ -476,7 +475,7 @@ export default async function measureWalks(): Promise<Figure[]> {
       value: failed.length,
       unit: 'times',
       aim: 0,
-      note: `of ${WALKS}${failed.length > 0 ? `; what happened: ${STORIES}/{${failed.toSorted((a, b) => a - b).join(',')}}.txt` : ''}`,
+      note: `of ${WALKS}; what happened in each: ${STORIES}${failed.map((seed) => ` SEED=${seed}`).join('')}`,
     },
   ]
 }
