@@ -75,6 +75,10 @@ export function createClipPush(context: SyncContext): ClipPush {
     }
   }
 
+  /** One that was noted after the last write began looks the same, and the account does not know of it. */
+  const hasUnsentCopy = ({ hash }: ClipboardItem) =>
+    session.user !== null && getUnsentCopy(session.user.uid, hash) !== null
+
   /** A write asked for while another one of the clip runs follows it, with the clip as it is by then. */
   async function writeItemToCloud(clip: ClipboardItem, allowHandoff = false): Promise<void> {
     // Deleted and copied again at once: the copy has to arrive last.
@@ -84,7 +88,8 @@ export function createClipPush(context: SyncContext): ClipPush {
       if (!running) return runAlone(clip.id, cloudWriteSignature(next), () => writeItemToCloudNow(next, allowHandoff))
       await running.promise
       const stored = library.getItem(clip.id)
-      if (!stored || library.isTrashed(clip.id) || cloudWriteSignature(stored) === running.signature) return
+      if (!stored || library.isTrashed(clip.id)) return
+      if (cloudWriteSignature(stored) === running.signature && !hasUnsentCopy(stored)) return
       next = stored
     }
   }
