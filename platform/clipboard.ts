@@ -35,7 +35,11 @@ export interface Clipboard extends EventSource<{ changed: [serial: number] }> {
   readonly writtenSerial: number | null
   /** Some programs take a minute to hand out a picture: resolves when a snapshot can be had at once. */
   readAhead?(): Promise<void>
-  snapshot(): Promise<ClipboardSnapshot>
+  /**
+   * What the clipboard holds now. With a serial, a copy that came after it and was replaced since is returned first, if
+   * the system still knows it: such a one can always be loaded.
+   */
+  snapshot(after?: number | null): Promise<ClipboardSnapshot>
   /**
    * Fetches the contents of some formats ("text/plain" for text, "text/html" for HTML). False when the clipboard has
    * changed since the snapshot. A format whose owner does not answer within 2 s is empty.

@@ -12,19 +12,29 @@ Gtk.init(null)
 const SELECTION = Gdk.Atom.intern('CLIPBOARD', false)
 const window = new Gtk.Window({ title: 'Another program' })
 let offered = []
+let isFetched = false
+let whenFetched
 window.connect('selection-get', (_, data, info) => {
   const { target, bytes } = offered[info]
   data.set(Gdk.Atom.intern(target, false), 8, bytes)
+  isFetched = true
+  whenFetched?.()
 })
 // Left alone, GJS collects garbage piece by piece, and between the pieces drops callbacks: it would hear no more commands.
 const answer = (value) => { print(JSON.stringify(value)); imports.system.gc() }
 const commands = {
   copy(flavours) {
+    isFetched = false
+    whenFetched = undefined
     offered = Object.entries(flavours).map(([target, text]) => ({ target, bytes: GLib.base64_decode(text) }))
     Gtk.selection_clear_targets(window, SELECTION)
     offered.forEach(({ target }, info) =>
       Gtk.selection_add_target(window, SELECTION, Gdk.Atom.intern(target, false), info))
     answer(Gtk.selection_owner_set(window, SELECTION, Gdk.CURRENT_TIME))
+  },
+  fetched() {
+    if (isFetched) answer(true)
+    else whenFetched = () => { whenFetched = undefined; answer(true) }
   },
   paste(target) {
     Gtk.Clipboard.get(SELECTION).request_contents(Gdk.Atom.intern(target, false), (_, data) =>
@@ -74,6 +84,11 @@ export class OtherProgram {
   async copy(flavours: Readonly<Record<string, string | Buffer>>): Promise<void> {
     const encoded = Object.entries(flavours).map(([target, bytes]) => [target, Buffer.from(bytes).toString('base64')])
     if (!(await this.#ask('copy', Object.fromEntries(encoded)))) throw new Error('The clipboard could not be taken')
+  }
+
+  /** Resolves when some program has fetched what was copied last. */
+  async fetched(): Promise<void> {
+    await this.#ask('fetched', null)
   }
 
   /** What it gets of one flavour; null when that is not offered. */

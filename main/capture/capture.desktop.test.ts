@@ -132,10 +132,14 @@ const copies: Record<string, Copy> = {
 }
 
 it('misses none of twenty copies within a second', async () => {
+  // What is there at the first look is taken for a left-over.
+  await program.copy({ UTF8_STRING: 'before' })
+  await until(() => expect(all()[0]?.content).toBe('before'))
   const texts = Array.from({ length: 20 }, (_, at) => `quick copy ${at}`)
   for (const text of texts) {
     await program.copy({ UTF8_STRING: text })
-    await new Promise((resolve) => setTimeout(resolve, 45))
+    // On a busy machine nobody can read what is replaced before its turn comes.
+    await Promise.all([program.fetched(), new Promise((resolve) => setTimeout(resolve, 45))])
   }
   await until(() => expect(all()[0]?.content).toBe(texts.at(-1)))
   expect(

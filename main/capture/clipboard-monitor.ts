@@ -288,7 +288,13 @@ export class ClipboardMonitor {
       await port.readAhead().catch(() => {}) // The poll tells what is wrong.
       this.#isReadingAhead = this.#isSlow = false
     }
-    await this.#clipboard.runExclusively(() => this.#poll())
+    const { seen } = this.#clipboard
+    let last: number | null
+    do {
+      last = seen.lastSerial
+      await this.#clipboard.runExclusively(() => this.#poll())
+      // Copies that were replaced before they were looked at come one after another.
+    } while (port.serial !== null && last !== seen.lastSerial && seen.lastSerial !== port.serial)
   }
 
   /** Looks at the clipboard once. Never rejects. */
@@ -326,7 +332,7 @@ export class ClipboardMonitor {
     if (port.serial !== null && port.serial === seen.lastSerial) return 'seen-before'
 
     const life = this.#life
-    const snapshot = await withinLimit(port.snapshot(), SNAPSHOT_MS)
+    const snapshot = await withinLimit(port.snapshot(isKeep ? null : seen.lastSerial), SNAPSHOT_MS)
     if (life !== this.#life) return 'failed'
     const signature = computePollSignature(snapshot, tools.platform, seen.imageFingerprintCache, now)
     const isSame = signature?.sig === seen.lastPollSig

@@ -11,6 +11,7 @@ class LinuxSnapshot implements ClipboardSnapshot {
     readonly serial: number,
     readonly formats: readonly string[],
     readonly digests: Readonly<Record<string, { length: number; sha1: string }>>,
+    readonly isLoaded: boolean,
   ) {}
 
   digest = (format: string) => (Object.hasOwn(this.digests, format) ? this.digests[format] : undefined)
@@ -59,12 +60,16 @@ export class LinuxClipboard extends Emitter<{ changed: [serial: number] }> imple
 
   readAhead = () => this.helper.ask('clipboard.readAhead')
 
-  async snapshot(): Promise<ClipboardSnapshot> {
-    const { serial, formats, digests } = await this.helper.ask('clipboard.snapshot')
-    return new LinuxSnapshot(this.#before + serial, formats, digests)
+  async snapshot(after?: number | null): Promise<ClipboardSnapshot> {
+    const since = typeof after === 'number' ? [after - this.#before] : []
+    const { serial, formats, digests, contents } = await this.helper.ask('clipboard.snapshot', ...since)
+    const snapshot = new LinuxSnapshot(this.#before + serial, formats, digests, contents !== undefined)
+    for (const [format, bytes] of contents ?? []) snapshot.take(format, bytes)
+    return snapshot
   }
 
   async load(snapshot: ClipboardSnapshot, formats: readonly string[]): Promise<boolean> {
+    if ((snapshot as LinuxSnapshot).isLoaded) return true
     const offered = formats.filter((format) => snapshot.formats.includes(format))
     const loaded = await this.helper.ask('clipboard.load', snapshot.serial - this.#before, offered)
     for (const [index, format] of offered.entries())

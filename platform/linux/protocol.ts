@@ -68,10 +68,12 @@ export interface HelperOperations {
   'screen.activeWindow'(): ActiveWindow | null
 
   'clipboard.readAhead'(): void
-  'clipboard.snapshot'(): {
+  /** The first state after that one which is still known, with all that was read of it; else the present one. */
+  'clipboard.snapshot'(after?: number): {
     serial: number
     formats: string[]
     digests: Record<string, { length: number; sha1: string }>
+    contents?: [format: string, bytes: Uint8Array][]
   }
   /** In the order asked for; null when the clipboard has changed since. */
   'clipboard.load'(serial: number, formats: readonly string[]): Uint8Array[] | null

@@ -32,9 +32,33 @@ let contents: Contents = { serial: -1, formats: [], targets: [], bytes: new Map(
 let reader: CopyReader
 const changeWaiters = new Set<() => void>()
 
+/**
+ * Copies that were replaced lately, oldest first: on a busy machine the core comes too late for quick ones, and asks for
+ * them here. Such copies are short.
+ */
+let replaced: (Contents & { until: number })[] = []
+const REPLACED_MS = 5000
+const REPLACED_COUNT = 50
+const REPLACED_BYTES = 100_000
+/** Programs put a copy on the clipboard in two or three steps: the last one counts. */
+const SETTLE_MS = 10
+let readSoon: ReturnType<typeof setTimeout> | null = null
+let ownSerial = -1
+
+function keepReplaced(copy: Contents): void {
+  const now = Date.now()
+  replaced = replaced.filter(({ until }) => until > now).slice(1 - REPLACED_COUNT)
+  const length = [...copy.bytes.values()].reduce((sum, bytes) => sum + bytes.length, 0)
+  if (copy.serial !== ownSerial && length <= REPLACED_BYTES) replaced.push({ ...copy, until: now + REPLACED_MS })
+}
+
 export function watchClipboard(): void {
   reader = hasLayers() ? new WaylandCopyReader() : new X11CopyReader()
   reader.watch(() => {
+    if (contents.serial === serial) keepReplaced(contents)
+    if (readSoon) clearTimeout(readSoon)
+    // Under Wayland each reading starts a tool.
+    if (!hasLayers()) readSoon = setTimeout(() => void currentContents().catch(() => {}), SETTLE_MS)
     serial++
     core.tell('clipboard.changed', serial)
     for (const done of changeWaiters) done()
@@ -69,7 +93,10 @@ async function readContents(): Promise<Contents> {
   const formats = advertisedFormats(targets)
   const wanted = formatsToRead(formats)
   const read = await Promise.all(wanted.map((format) => readFormat(format, targets)))
-  return { serial: now, formats, targets, bytes: new Map(wanted.map((format, index) => [format, read[index]!])) }
+  const copy = { serial: now, formats, targets, bytes: new Map(wanted.map((format, index) => [format, read[index]!])) }
+  // Its owner handed out all of it before the next copy came.
+  if (serial > now && read.length > 0 && read.every(({ length }) => length > 0)) keepReplaced(copy)
+  return copy
 }
 
 let reading: Promise<Contents> | undefined
@@ -140,6 +167,7 @@ async function write(flavours: readonly [format: string, bytes: Uint8Array][]): 
   // The program reads back what it writes; what we own needs no way through the system.
   const targets = offers.map(({ target }) => target)
   if (owner!.isOwner) contents = { serial, targets, formats: advertisedFormats(targets), bytes: new Map(flavours) }
+  ownSerial = serial
   return serial
 }
 
@@ -197,14 +225,17 @@ export const clipboardOperations = {
   'clipboard.readAhead': async () => {
     await currentContents()
   },
-  'clipboard.snapshot': async () => {
-    const { serial: of, formats, bytes } = await currentContents()
+  'clipboard.snapshot': async (after) => {
+    replaced = replaced.filter((state) => after !== undefined && state.serial > after)
+    const earlier = replaced.shift()
+    const { serial: of, formats, bytes } = earlier ?? (await currentContents())
     // Others may have been loaded meanwhile; the same clipboard has to look the same each time.
     const read = formatsToRead(formats).filter((format) => bytes.get(format)?.length)
     return {
       serial: of,
       formats,
       digests: Object.fromEntries(read.map((format) => [format, digest(bytes.get(format)!)])),
+      ...(earlier && { contents: [...bytes] }),
     }
   },
   'clipboard.load': async (wanted, formats) => {
