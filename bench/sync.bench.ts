@@ -14,9 +14,9 @@ import { wireEvents } from '../main/shell/start/event-wiring.ts'
 import { markDone } from '../main/shell/start/one-time-tasks.ts'
 import { createMemoryDesktop } from '../platform/memory/memory-desktop.ts'
 import { processorTime } from '../test/processor-time.ts'
-import type { StandInCloud } from '../test/cloud/start-cloud.ts'
 import type { Figure } from './figure.ts'
 import { Helper, serve, takeRole } from './helper-process.ts'
+import { startOwnCloud } from './own-cloud.ts'
 import { fillLibrary, writtenClips } from './written-library.ts'
 
 /**
@@ -36,12 +36,7 @@ const PASSWORD = 'correct horse'
 
 /** The cloud, with a history that no client has to upload first. */
 async function serveCloud(): Promise<void> {
-  const { runnerImport } = await import('vite')
-  const { module } = await runnerImport<{ startCloud(): Promise<StandInCloud> }>(
-    join(process.cwd(), 'test/cloud/start-cloud.ts'),
-    { root: process.cwd(), configFile: false },
-  )
-  const cloud = await module.startCloud()
+  const cloud = await startOwnCloud()
   const allow = cloud.rule
   let operations: string[] = []
   cloud.rule = (operation, path, uid) => {

@@ -14,10 +14,11 @@ import { configureMonitor } from '../main/services/settings-effects.ts'
 import { createServices } from '../main/shell/start/create-services.ts'
 import { wireEvents } from '../main/shell/start/event-wiring.ts'
 import { createMemoryDesktop } from '../platform/memory/memory-desktop.ts'
-import type { StandInCloud } from '../test/cloud/start-cloud.ts'
 import type { Wire } from '../test/cloud/wire.ts'
+import { randomOf, type Random } from '../test/seeded-random.ts'
 import type { Figure } from './figure.ts'
 import { Helper, serve, takeRole } from './helper-process.ts'
+import { startOwnCloud } from './own-cloud.ts'
 
 /**
  * Three devices of one account do whatever users do, in any order, while lines are cut, programs are killed and encryption
@@ -45,12 +46,7 @@ const PASSWORD = 'correct horse'
 
 /** The cloud, with a network for each device. */
 async function serveCloud(): Promise<void> {
-  const { runnerImport } = await import('vite')
-  const { module } = await runnerImport<{ startCloud(): Promise<StandInCloud> }>(
-    join(process.cwd(), 'test/cloud/start-cloud.ts'),
-    { root: process.cwd(), configFile: false },
-  )
-  const cloud = await module.startCloud()
+  const cloud = await startOwnCloud()
   const wires: Wire[] = []
   const { localId } = cloud.accounts.answer('signUp', { email: EMAIL, password: PASSWORD })
   const uid = localId as string
@@ -143,22 +139,6 @@ async function serveDevice(): Promise<void> {
     },
   })
 }
-
-function randomOf(seed: number) {
-  let state = seed >>> 0
-  const next = () => {
-    state = (state + 0x6d2b79f5) >>> 0
-    let mixed = Math.imul(state ^ (state >>> 15), state | 1)
-    mixed ^= mixed + Math.imul(mixed ^ (mixed >>> 7), mixed | 61)
-    return ((mixed ^ (mixed >>> 14)) >>> 0) / 2 ** 32
-  }
-  return {
-    next,
-    one: <Entry>(entries: readonly Entry[]): Entry | undefined => entries[Math.floor(next() * entries.length)],
-    numbered: (word: string, count: number) => `${word} ${Math.floor(next() * count)}`,
-  }
-}
-type Random = ReturnType<typeof randomOf>
 
 class Device {
   process!: Helper

@@ -7,6 +7,7 @@ import { collectionHandlers } from '../bridge/collection-handlers.ts'
 import { deletionHandlers } from '../bridge/deletion-handlers.ts'
 import { computeClipHash } from '../core/content-hash.ts'
 import { getSettings, updateSettings } from '../core/settings-store.ts'
+import { randomOf } from '../../test/seeded-random.ts'
 import type { CoreServices } from '../services/core-services.ts'
 import { createShareSync } from '../sharing/share-sync.ts'
 
@@ -16,20 +17,6 @@ import { createShareSync } from '../sharing/share-sync.ts'
  */
 const STEPS = 300
 const CONTENTS = 24
-
-function randomOf(seed: number) {
-  let state = seed >>> 0
-  const next = () => {
-    state = (state + 0x6d2b79f5) >>> 0
-    let mixed = Math.imul(state ^ (state >>> 15), state | 1)
-    mixed ^= mixed + Math.imul(mixed ^ (mixed >>> 7), mixed | 61)
-    return ((mixed ^ (mixed >>> 14)) >>> 0) / 2 ** 32
-  }
-  return {
-    next,
-    one: <Entry>(entries: readonly Entry[]): Entry | undefined => entries[Math.floor(next() * entries.length)],
-  }
-}
 
 const nobody = new Proxy({}, { get: () => () => null })
 const asking = null as never

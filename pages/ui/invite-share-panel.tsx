@@ -1,13 +1,13 @@
 import { useEffect, useState } from 'react'
 import { webSitePage } from '../../packages/shared/app-constants.ts'
 import { core } from '../bridge/vellumate.ts'
+import { useCopiedSign } from './copied-sign.ts'
 import { Button } from './button.tsx'
 import { CheckIcon, CopyIcon, ShareIcon } from './icons.tsx'
 import { useLaunchConfig } from './launch-config.ts'
 import { useSyncState } from './sync-state.ts'
 import './invite-share-panel.css'
 
-const COPIED_MS = 1400
 const SHARE_TEXT = 'I use Vellumate to keep my clipboard across every device. Try it with my link:'
 
 /** The account's own link to the product's site; null while there is none to share. */
@@ -35,12 +35,7 @@ function useInviteLink(): string | null {
 /** Lets the user pass on their invite link; nothing where there is none. */
 export function InviteSharePanel({ showTitle = true }: { showTitle?: boolean }) {
   const link = useInviteLink()
-  const [isCopied, setCopied] = useState(false)
-  useEffect(() => {
-    if (!isCopied) return
-    const timer = setTimeout(() => setCopied(false), COPIED_MS)
-    return () => clearTimeout(timer)
-  }, [isCopied])
+  const [isCopied, showCopied] = useCopiedSign()
   if (!link) return null
 
   const copy = () => core().affiliates.copy(link)
@@ -54,7 +49,7 @@ export function InviteSharePanel({ showTitle = true }: { showTitle?: boolean }) 
           size="sm"
           variant="secondary"
           icon={isCopied ? CheckIcon : CopyIcon}
-          onClick={() => void copy().then(() => setCopied(true))}
+          onClick={() => void copy().then(() => showCopied())}
         >
           {isCopied ? 'Copied' : 'Copy link'}
         </Button>

@@ -1,11 +1,10 @@
 import { useEffect, useState } from 'react'
 import { core } from '../bridge/vellumate.ts'
+import { useCopiedSign } from './copied-sign.ts'
 import { Button } from './button.tsx'
 import { Dialog } from './dialog.tsx'
 import { CheckIcon, CopyIcon } from './icons.tsx'
 import './recovery-code-dialog.css'
-
-const COPIED_MS = 2000
 
 /**
  * Asks the user to keep a new recovery code. It follows the sync state, so that it shows in every window,
@@ -15,16 +14,11 @@ export function RecoveryCodeDialog() {
   const [code, setCode] = useState<string | null>(null)
   const [savedCode, setSavedCode] = useState<string | null>(null)
   const isSaved = savedCode === code
-  const [isCopied, setCopied] = useState(false)
-  useEffect(() => {
-    if (!isCopied) return
-    const timer = setTimeout(() => setCopied(false), COPIED_MS)
-    return () => clearTimeout(timer)
-  }, [isCopied])
+  const [isCopied, showCopied] = useCopiedSign()
 
   const copy = () =>
     navigator.clipboard.writeText(code ?? '').then(
-      () => setCopied(true),
+      () => showCopied(),
       () => {},
     )
 

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react'
 import { core } from '../../bridge/vellumate.ts'
+import { useCopiedSign } from '../../ui/copied-sign.ts'
 import { Button } from '../../ui/button.tsx'
 import { Dialog } from '../../ui/dialog.tsx'
 import { CheckIcon, CopyIcon, SparklesIcon } from '../../ui/icons.tsx'
@@ -16,12 +17,7 @@ const rowsFor = (text: string) =>
 
 function Answer({ text }: { text: string }) {
   const [edited, setEdited] = useState(text)
-  const [copied, setCopied] = useState(false)
-  useEffect(() => {
-    if (!copied) return
-    const timer = setTimeout(() => setCopied(false), COPIED_MS)
-    return () => clearTimeout(timer)
-  }, [copied])
+  const [copied, showCopied] = useCopiedSign(COPIED_MS)
 
   return (
     <>
@@ -39,7 +35,7 @@ function Answer({ text }: { text: string }) {
           icon={copied ? CheckIcon : CopyIcon}
           onClick={() =>
             void navigator.clipboard.writeText(edited).then(
-              () => setCopied(true),
+              () => showCopied(),
               (error: unknown) => console.warn('[ai] the answer could not be copied', error),
             )
           }
