@@ -84,6 +84,7 @@ export async function getLinuxForegroundSource(tools: Tools): Promise<Foreground
     }
     return describeWindow({ pid: /^\d+$/.test(pid) ? Number(pid) : null, title, classes })
   }
-  const windowClass = await ask('bash', ['-c', 'xprop -id "$(xdotool getactivewindow)" WM_CLASS 2>/dev/null'])
+  // Without `--norc` bash would read the user's own set-up first, as its input is a socket: that can take seconds.
+  const windowClass = await ask('bash', ['--norc', '-c', 'xprop -id "$(xdotool getactivewindow)" WM_CLASS 2>/dev/null'])
   return { ...UNKNOWN_SOURCE, appName: /"([^"]+)"$/.exec(windowClass)?.[1] ?? null }
 }

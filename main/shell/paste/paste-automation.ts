@@ -108,7 +108,8 @@ export function createPasteAutomation({ desktop, events, tools = systemTools }: 
       const front = await screen.activeWindow()
       return front ? `"${front.program}"` : undefined
     }
-    const ask = ['-c', 'xprop -id "$(xdotool getactivewindow)" WM_CLASS 2>/dev/null']
+    // Asked over a socket, as here, bash would read the user's own set-up first: that can take seconds.
+    const ask = ['--norc', '-c', 'xprop -id "$(xdotool getactivewindow)" WM_CLASS 2>/dev/null']
     return (await run('bash', ask, { limit: LINUX_TOOL_MS })).stdout.toString('utf8')
   }
 
