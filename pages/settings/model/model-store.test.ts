@@ -157,7 +157,9 @@ test('what belongs to one account never shows under another', async () => {
     deletion.answer({ ok: true, status: { state: 'pending', scheduledFor, requestedAt: 1 } })
 
   await signIn({ userId: 'one' })
+  get().askDeletionStatus()
   await signIn({ userId: 'two' })
+  get().askDeletionStatus()
   pending(1)
   await settle()
   expect(get().deletionStatus.state).toBe('none')
@@ -171,6 +173,33 @@ test('what belongs to one account never shows under another', async () => {
   expect(get().ctx?.conditions.affiliatesEnabled).toBe(true)
   await signIn({})
   expect(get()).toMatchObject({ deletionStatus: { state: 'none' }, ctx: { conditions: { affiliatesEnabled: false } } })
+})
+
+test('asks again whether the account is deleted after a request that seemed to fail', async () => {
+  let state = 'none'
+  let isReached = true
+  const { get, core } = await open({
+    'account:deletionStatus': () =>
+      isReached ? { ok: true, status: { state, scheduledFor: 5, requestedAt: 1 } } : { ok: false, error: 'Offline' },
+  })
+  const id = 'account.deleteAccount'
+  get().setStatus(id, { state: 'error', message: 'The cloud can’t be reached.' })
+  const leave = get().askDeletionStatus(true)
+  await settle()
+  expect([get().deletionStatus.state, get().status[id]?.state]).toEqual(['none', 'error'])
+  state = 'pending'
+  isReached = false
+  await vi.advanceTimersByTimeAsync(120_000)
+  isReached = true
+  await vi.advanceTimersByTimeAsync(120_000)
+  expect([get().deletionStatus.state, get().status[id]]).toEqual(['pending', undefined])
+
+  isReached = false
+  get().askDeletionStatus()
+  await settle()
+  leave()
+  await vi.advanceTimersByTimeAsync(120_000)
+  expect(core.callsOf('account:deletionStatus')).toHaveLength(4)
 })
 
 test('follows the core until it ends, on a Mac the permission too', async () => {

@@ -10,6 +10,9 @@ import type { DeletionStatus, SettingsChange, SettingsModel } from './settings-m
 export const SAVED_TICK_MS = 1800
 /** macOS does not tell when the user grants the permission. */
 const ACCESSIBILITY_POLL_MS = 2500
+/** A request that seemed to fail may still have reached the cloud by then. */
+const DELETION_AGAIN_MS = 120_000
+const DELETION_ROW = 'account.deleteAccount'
 
 const NO_DELETION: DeletionStatus = { state: 'none', scheduledFor: null }
 
@@ -24,7 +27,7 @@ export function createModelStore() {
   let hasReferralCode = false
 
   let loading = beginLifetime()
-  let ofAccount = beginLifetime()
+  let ofDeletion = beginLifetime()
   let ofInviter = beginLifetime()
   let account: string | null = null
   let inviter: string | null = null
@@ -69,14 +72,7 @@ export function createModelStore() {
     const { userId, isAdmin } = get().sync ?? SIGNED_OUT_STATE
     if (userId !== account) {
       account = userId
-      ofAccount.end()
-      ofAccount = beginLifetime()
-      set({ deletionStatus: NO_DELETION })
-      if (userId) {
-        ofAccount.ask(core().account.deletionStatus(), (answer) => {
-          if (answer.ok) set({ deletionStatus: answer.status })
-        })
-      }
+      setDeletionStatus(NO_DELETION)
     }
     const next = isAdmin || invitesOpen ? userId : null
     if (next === inviter) return
@@ -89,6 +85,33 @@ export function createModelStore() {
       hasReferralCode = answer.ok && Boolean(answer.profile?.code) && answer.enabled !== false
       refresh()
     })
+  }
+
+  /** What was asked before is out of date. */
+  function setDeletionStatus(deletionStatus: DeletionStatus) {
+    ofDeletion.end()
+    ofDeletion = beginLifetime()
+    set({ deletionStatus })
+  }
+
+  const askDeletionStatus: SettingsModel['askDeletionStatus'] = (hasFailed = false) => {
+    ofDeletion.end()
+    const life = beginLifetime()
+    ofDeletion = life
+    const askLater = () => {
+      const timer = setTimeout(askDeletionStatus, DELETION_AGAIN_MS)
+      life.until(() => clearTimeout(timer))
+    }
+    if (hasFailed) askLater()
+    const failed = () => hasFailed || askLater()
+    const take = (status: DeletionStatus) => {
+      const { deletionStatus, status: marks } = get()
+      // A request that seemed to fail has reached the cloud.
+      if (status.state !== deletionStatus.state && marks[DELETION_ROW]?.state === 'error') setStatus(DELETION_ROW, null)
+      set({ deletionStatus: status })
+    }
+    life.ask(core().account.deletionStatus(), (answer) => (answer.ok ? take(answer.status) : failed()), failed)
+    return () => ofDeletion.end()
   }
 
   function load() {
@@ -191,7 +214,8 @@ export function createModelStore() {
     setStatus,
     applySettings,
     setUpdateState: (updateState) => set({ updateState }),
-    setDeletionStatus: (deletionStatus) => set({ deletionStatus }),
+    setDeletionStatus,
+    askDeletionStatus,
     refreshCaptionStats,
     retryLoad: load,
   }))
@@ -223,7 +247,7 @@ export function createModelStore() {
       life.until(() => clearInterval(timer))
     }
     return () => {
-      for (const one of [life, loading, ofAccount, ofInviter]) one.end()
+      for (const one of [life, loading, ofDeletion, ofInviter]) one.end()
       for (const timer of ticks.values()) clearTimeout(timer)
     }
   }

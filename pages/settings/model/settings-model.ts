@@ -83,6 +83,8 @@ export interface SettingsModel {
   applySettings: (settings: AppSettings) => void
   setUpdateState: (state: UpdateState) => void
   setDeletionStatus: (status: DeletionStatus) => void
+  /** Asks the cloud, and again later after a failure, its own or one of the caller's request. Returns how to stop. */
+  askDeletionStatus: (hasFailed?: boolean) => () => void
   refreshCaptionStats: () => void
   retryLoad: () => void
 }

@@ -1,3 +1,4 @@
+import { useEffect } from 'react'
 import { core } from '../../bridge/vellumate.ts'
 import { InviteSharePanel } from '../../ui/invite-share-panel.tsx'
 import { schemaConfirm } from '../dialogs/setting-questions.ts'
@@ -62,13 +63,16 @@ function SignOutAction({ row, disabled }: RowControlProps) {
 
 function DeleteAccountAction({ row, disabled }: RowControlProps) {
   const { id } = row.item
-  const { run, deletionStatus, setDeletionStatus } = useModel()
+  const { run, sync, deletionStatus, setDeletionStatus, askDeletionStatus } = useModel()
   const confirm = useConfirm()
+  const userId = sync?.userId
+  useEffect(() => (userId ? askDeletionStatus() : undefined), [userId, askDeletionStatus])
 
   async function cancelDeletion() {
     const errorOf = failure('Could not cancel the deletion.')
     const done = await run(id, () => core().account.cancelDeletion(), { errorOf })
     if (done) setDeletionStatus({ state: 'canceled', scheduledFor: null })
+    else askDeletionStatus(true)
   }
 
   async function requestDeletion() {
@@ -82,6 +86,7 @@ function DeleteAccountAction({ row, disabled }: RowControlProps) {
       },
     })
     if (answer?.ok) setDeletionStatus({ state: 'pending', scheduledFor: answer.scheduledFor })
+    else askDeletionStatus(true)
   }
 
   if (deletionStatus.state === 'pending') {

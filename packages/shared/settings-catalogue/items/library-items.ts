@@ -172,11 +172,13 @@ export const LIBRARY_ITEMS: readonly ItemDef[] = [
     deepLink: 'backup',
     section: 'backup',
     title: 'Back up library',
-    subtitle: 'Save a full copy of your local library',
+    subtitle: 'Save a full copy that opens only on this computer',
     icon: 'backup',
     keywords: ['backup', 'database', 'back up', 'copy library', 'sqlite'],
     platforms: ['desktop'],
     kind: 'action',
+    learnMore:
+      'The key to your clips stays on this computer, so no other one can open this file. To take your clips to another computer, or to still have them if this one is lost, use “Export”.',
   },
   {
     id: 'library.restoreBackup',
