@@ -38,7 +38,7 @@ const PLAIN_NAMES: Partial<Record<string, string>> = {
   CommandOrControl: 'Ctrl',
   CmdOrCtrl: 'Ctrl',
   Command: 'Ctrl',
-  Super: 'Ctrl',
+  Super: 'Win',
   Meta: 'Ctrl',
   Control: 'Ctrl',
   Option: 'Alt',

@@ -1,7 +1,8 @@
 import { pressedLetter } from '../../ui/pressed-letter.ts'
 import { isMacPlatform, MOD_KEY } from '../../ui/shortcut-labels.ts'
 
-const MODIFIER_KEYS = ['Meta', 'Control', 'Alt', 'Shift', 'AltGraph']
+const SUPER_KEYS = ['Super', 'OS', 'Meta']
+const MODIFIER_KEYS = [...SUPER_KEYS, 'Control', 'Alt', 'Shift', 'AltGraph']
 
 const NAMED_KEYS: Partial<Record<string, string>> = {
   Enter: 'Return',
@@ -13,6 +14,9 @@ const NAMED_KEYS: Partial<Record<string, string>> = {
 const KEYS_OF_THEIR_OWN_NAME = 'Space Tab Backspace Home End PageUp PageDown Insert Delete'.split(' ')
 
 export type KeyPress = Pick<KeyboardEvent, 'key' | 'code' | 'metaKey' | 'ctrlKey' | 'altKey' | 'shiftKey'>
+
+/** The Windows key, which browsers name differently; Command on a Mac. */
+export const isSuperKey = ({ key }: Pick<KeyPress, 'key'>): boolean => SUPER_KEYS.includes(key)
 
 /** Letters as printed, digits by their place, since Shift makes signs of them; other keys by name or by what they typed. */
 function keyName(press: KeyPress): string {
@@ -54,6 +58,7 @@ const LABELS: Partial<Record<string, string>> = {
   Command: 'Cmd',
   Control: 'Ctrl',
   Meta: 'Cmd',
+  Super: isMacPlatform ? 'Cmd' : 'Win',
   Alt: isMacPlatform ? 'Option' : 'Alt',
 }
 

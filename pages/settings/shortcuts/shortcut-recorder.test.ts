@@ -44,6 +44,21 @@ test('a recorded shortcut is tried, stored and only then all shortcuts work agai
   await close()
 })
 
+test('the Windows key counts as held, though Linux reports it on its own only', async () => {
+  const { page, core, record, close } = await openPaste()
+  await record()
+  await page.evaluate(() => {
+    const send = (type: string, key: string, code: string) => dispatchEvent(new KeyboardEvent(type, { key, code }))
+    send('keydown', 'Super', 'OSLeft')
+    send('keyup', 'Super', 'OSLeft')
+    send('keydown', 'k', 'KeyK')
+    send('keydown', 'Super', 'OSLeft')
+    send('keydown', 'v', 'KeyV')
+  })
+  await expect.poll(() => core.callsOf('settings:update')).toEqual([[{ globalShortcut: 'Super+V' }]])
+  await close()
+})
+
 test('the shortcuts work again on every other way out, and nothing is stored', async () => {
   const { page, core, row, record, shortcutCalls, close } = await openPaste()
   const own = row('globalShortcut')

@@ -26,6 +26,7 @@ test.each([
   ['KeyV v', null],
   ['shift KeyV V', null],
   ['ctrl ControlLeft Control', null],
+  ['ctrl OSLeft Super', null],
 ])('%s is recorded as %s', (keys, accelerator) => expect(eventToAccelerator(press(keys))).toBe(accelerator))
 
 test('the key of a shortcut can be the plus sign', () => {

@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
 import { core, errorText } from '../../bridge/vellumate.ts'
+import { isSuperKey, type KeyPress } from './pressed-keys.ts'
 
 /** How long the window may be without the keyboard: the system takes it away for a moment while it reads a shortcut. */
 const AWAY_MS = 800
@@ -15,7 +16,7 @@ let endCurrent: (() => void) | null = null
  * window, and work again on every way out: taken, refused, given up, or the recorder gone. The core wakes them when the
  * window closes, and a reloaded page when it starts.
  */
-export function useRecorder(judge: (press: KeyboardEvent) => Verdict) {
+export function useRecorder(judge: (press: KeyPress) => Verdict) {
   const [isRecording, setRecording] = useState(false)
   const [hint, setHint] = useState<string | null>(null)
   const [error, setError] = useState<string | null>(null)
@@ -54,8 +55,10 @@ export function useRecorder(judge: (press: KeyboardEvent) => Verdict) {
 
   useEffect(() => {
     if (!isRecording) return
+    // Linux reports this key on its own only, not as held with the next one.
+    let isSuperHeld = false
 
-    async function take(press: KeyboardEvent) {
+    async function take(press: KeyPress) {
       const verdict = latestJudge.current(press)
       setHint('hint' in verdict ? verdict.hint : null)
       if ('hint' in verdict) return
@@ -72,21 +75,30 @@ export function useRecorder(judge: (press: KeyboardEvent) => Verdict) {
     function onKeyDown(press: KeyboardEvent) {
       press.preventDefault()
       press.stopImmediatePropagation()
-      if (press.key === 'Escape') stop()
-      else if (!press.repeat) void take(press)
+      isSuperHeld ||= isSuperKey(press)
+      if (press.key === 'Escape') return stop()
+      if (press.repeat) return
+      const { key, code, ctrlKey, altKey, shiftKey } = press
+      void take({ key, code, ctrlKey, altKey, shiftKey, metaKey: press.metaKey || isSuperHeld })
+    }
+    const onKeyUp = (press: KeyboardEvent) => {
+      if (isSuperKey(press)) isSuperHeld = false
     }
 
     let away: ReturnType<typeof setTimeout> | undefined
     const onBlur = () => {
+      isSuperHeld = false
       away = setTimeout(() => {
         if (!document.hasFocus()) stop()
       }, AWAY_MS)
     }
     window.addEventListener('keydown', onKeyDown, true)
+    window.addEventListener('keyup', onKeyUp, true)
     window.addEventListener('blur', onBlur)
     return () => {
       clearTimeout(away)
       window.removeEventListener('keydown', onKeyDown, true)
+      window.removeEventListener('keyup', onKeyUp, true)
       window.removeEventListener('blur', onBlur)
     }
   }, [isRecording, stop, wakeShortcuts])
