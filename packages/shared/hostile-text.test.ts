@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import * as clipKind from './clip-kind.ts'
 import * as colors from './colors.ts'
 import * as entities from './entities.ts'
+import * as keyTexts from './key-texts.ts'
 import * as mentionedDates from './mentioned-dates.ts'
 import * as pageTitles from './page-titles.ts'
 import * as provenance from './provenance.ts'
@@ -21,6 +22,7 @@ const rules = Object.entries({
   ...entityRules,
   ...colorRules,
   ...secretRules,
+  ...keyTexts,
   ...titleRules,
   siteDomainFromUrl: sourceIdentity.siteDomainFromUrl,
   badgeLetter: sourceIdentity.badgeLetter,
@@ -31,7 +33,7 @@ const rules = Object.entries({
 }).filter(([, rule]) => typeof rule === 'function') as [string, (text: string) => unknown][]
 
 const UNITS =
-  '\n|\r| |{|<|(|[|@|1|a.|a@|1-|--\n|feat(\r|[a](|<input |Aa |Aa-|From: a <a@|;\n|;  |if \n|invoice |password |1 St |+1 (|from a | - arc'
+  '\n|\r| |{|<|(|[|@|1|a.|a@|1-|--\n|feat(\r|[a](|<input |Aa |Aa-|From: a <a@|;\n|;  |if \n|invoice |DJN6-|a1b2 |password |1 St |+1 (|from a | - arc'
 
 // A rule that reads the rest of the text again from each of these needs minutes for a copy of 1 MB.
 test.each(UNITS.split('|'))('a megabyte of %j passes through every rule', (unit) => {

@@ -1,27 +1,54 @@
 /** Texts that open what is sealed. The service keeps the sealed things, so it must never read one of these. */
 
-/** Five groups of four symbols, without those that are easily misread. */
-const RECOVERY_CODE = /\b[0-9A-HJKMNP-TV-Z]{4}(?:-[0-9A-HJKMNP-TV-Z]{4}){4}\b/
+/** Five groups of four symbols. Letters that it never has are let in too: people misread them when they write it down. */
+const RECOVERY_CODE = /\b[\dA-Z]{4}(?:-[\dA-Z]{4}){4}\b/
 
 /**
- * The code opens the account also as people write it down: in small letters, with blanks or lines between the groups, or
- * with nothing. Short words and hex dumps look the same, but words don't mix letters and digits, and dumps end at "f".
+ * The code opens the account also as people write it down: in small letters, with blanks, lines or dots between the
+ * groups, or with nothing. Short words and hex dumps look the same, but words don't mix letters and digits, and dumps
+ * end at "f".
  */
-const GROUP = String.raw`[\da-hjkmnp-tv-z]{4}`
-const GAP = String.raw`[\s–-]{1,3}`
+const SYMBOL = String.raw`[\da-hjkmnp-tv-z]`
+const GROUP = `${SYMBOL}{4}`
+const GAP = String.raw`[\s._/:|–—-]{1,3}`
 const HAS_MIXED_GROUP = String.raw`(?=(?:${GROUP}${GAP}){0,4}(?:\d{1,3}[a-z]|[a-z]{1,3}\d))`
-const IS_NO_DUMP = String.raw`(?=[\da-f\s–-]{0,23}[g-z])`
-const NOTED_CODE = new RegExp(String.raw`\b${HAS_MIXED_GROUP}${IS_NO_DUMP}${GROUP}(?:${GAP}${GROUP}){4}\b`, 'i')
+const IS_NO_DUMP = String.raw`(?=[\da-f\s._/:|–—-]{0,23}[g-z])`
+const NOTED_CODE = new RegExp(
+  String.raw`(?<![a-z\d])${HAS_MIXED_GROUP}${IS_NO_DUMP}${GROUP}(?:${GAP}${GROUP}){4}(?![a-z\d])`,
+  'i',
+)
 const JOINED_CODE =
   /\b(?=\d*[A-Za-z])(?=[A-Za-z]*\d)(?=[\dA-Fa-f]*[G-Zg-z])(?:[\dA-HJKMNP-TV-Z]{20}|[\da-hjkmnp-tv-z]{20})\b/
 
-/** Browsers send no server what stands behind the "#". */
-const SHARE_LINK = /\?id=[\w%-]+#k=[\w-]{43}(?![\w-])/
+const LONGEST_CODE = 100
+
+/**
+ * Copied alone it may be in any pieces of one length, the last one shorter, with anything between them: the unlock
+ * dialog skips that.
+ */
+function isCodeInPieces(text: string): boolean {
+  const pieces = text.length > LONGEST_CODE ? [] : (text.match(/[a-z\d]+/gi) ?? [])
+  const isEven = pieces.every(({ length }, index) => {
+    const first = pieces[0]!.length
+    return length === first || (length < first && index === pieces.length - 1)
+  })
+  return isEven && JOINED_CODE.test(pieces.join(''))
+}
 
 /** Wherever it was written down, a recovery code is secret. */
 export const holdsRecoveryCode = (text: string): boolean =>
-  [RECOVERY_CODE, NOTED_CODE, JOINED_CODE].some((code) => code.test(text))
+  [RECOVERY_CODE, NOTED_CODE, JOINED_CODE].some((code) => code.test(text)) || isCodeInPieces(text)
+
+/** The 32 bytes behind the "#" of a share link, which browsers send no server. The last symbol holds four bits. */
+const LINK_KEY = String.raw`[\w-]{42}[AEIMQUYcgkosw048](?![\w+/=-])`
+const SHARE_LINK = new RegExp(String.raw`\?id=[\w%-]+#k=${LINK_KEY}`)
+const LONE_KEY = new RegExp(String.raw`(?<![\w+/-])${LINK_KEY}`, 'g')
+
+/** Between capitals, small letters and digits chance changes more often than a name of seven words does. */
+const FEWEST_RUNS = 14
+const isRandom = (token: string): boolean => token.match(/[a-z]+|[A-Z]+|\d+|[_-]+/g)!.length >= FEWEST_RUNS
 
 export const holdsShareLink = (text: string): boolean => SHARE_LINK.test(text)
 
-export const holdsKey = (text: string): boolean => holdsRecoveryCode(text) || holdsShareLink(text)
+export const holdsKey = (text: string): boolean =>
+  holdsRecoveryCode(text) || holdsShareLink(text) || text.match(LONE_KEY)?.some(isRandom) === true

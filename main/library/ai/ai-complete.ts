@@ -16,7 +16,7 @@ export async function aiComplete(request: AiRequest): Promise<string> {
   if (!isBackendConfigured) throw new Error('Firebase not initialized — sign in to use cloud AI.')
   if (!(await isSignedIn())) throw new Error('Sign in to use cloud AI.')
   if ([request.text, request.prompt, request.instruction].some((text) => text && holdsKey(text)))
-    throw new Error('This text holds a recovery code or a share link, which the cloud must not read.')
+    throw new Error('This text holds a recovery code or the key of a share link, which the cloud must not read.')
   const reply = await callBackend<{ text?: unknown } | null>('aiComplete', request)
   return typeof reply?.text === 'string' ? reply.text : ''
 }
