@@ -201,3 +201,14 @@ it('keeps nothing that bears the mark of a password manager', async () => {
   )
   expect(all()[0]).not.toMatchObject({ content: 'correct horse' })
 })
+
+it('keeps what is copied while its helper is lost, and all that follows', async () => {
+  const helper = await display.run('pgrep', '-P', String(process.pid), '-x', 'vellumate')
+  process.kill(Number(helper), 'SIGKILL')
+  for (const text of ['copied at once', 'copied next', 'copied last']) {
+    await program.copy({ UTF8_STRING: text })
+    await until(() => expect(all()[0]?.content).toBe(text))
+  }
+  expect(await writeToClipboard(clipboard, database.getItem(all()[2]!.id)!)).toBe(true)
+  expect(String(await program.paste('UTF8_STRING'))).toBe('copied at once')
+})

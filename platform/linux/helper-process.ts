@@ -28,6 +28,8 @@ const UNLIMITED = new Set<string>([
   'keyboard.pressPaste',
 ])
 const END_LIMIT_MS = 1000
+/** A large picture takes long on its way through a busy machine: while this much of it arrives, the limit starts anew. */
+const ON_ITS_WAY_BYTES = 100_000
 
 /** How long to wait before the next start: at once, three times in two minutes, then once a minute. */
 export function respawnDelay(earlierStarts: readonly number[], now: number): number {
@@ -85,8 +87,10 @@ export class HelperProcess {
   #wire: HelperWire | undefined
   #child: ChildProcess | undefined
   #started = false
-  #checking: NodeJS.Timeout | undefined
+  #stopChecking: (() => void) | undefined
   #ending = false
+  /** Bytes from all helpers so far. */
+  #received = 0
   /** Started before there was anything to ask of it. */
   #ahead: ChildProcess | undefined
 
@@ -146,7 +150,10 @@ export class HelperProcess {
       socket.uncork()
     })
     wire.serve(this.#served)
-    socket.on('data', (piece: Buffer) => wire.receive(piece))
+    socket.on('data', (piece: Buffer) => {
+      this.#received += piece.length
+      wire.receive(piece)
+    })
     socket.on('error', () => {})
     this.#child = child
     return { child, wire }
@@ -177,6 +184,19 @@ export class HelperProcess {
     }, delay)
   }
 
+  /** Calls back once the helper has been silent for too long; returns how to stop that. */
+  #whenSilent(act: () => void): () => void {
+    let received = this.#received
+    const timer = setInterval(() => {
+      const arrived = this.#received - received
+      received = this.#received
+      if (arrived >= ON_ITS_WAY_BYTES) return
+      clearInterval(timer)
+      act()
+    }, CALL_LIMIT_MS)
+    return () => clearInterval(timer)
+  }
+
   /** Calls start in the order in which they are made. Nobody has to await the answer. */
   readonly ask: HelperWire['ask'] = (name, ...args) => {
     const answer = new Promise<never>((resolve, reject) => {
@@ -186,12 +206,12 @@ export class HelperProcess {
         this.#checkLife()
         reject(new Error(`The desktop did not answer "${name}"`))
       }
-      const limit = UNLIMITED.has(name) ? undefined : setTimeout(expire, CALL_LIMIT_MS)
+      const stopWaiting = UNLIMITED.has(name) ? () => {} : this.#whenSilent(expire)
       const call = () => {
         if (expired) return
         this.#wire!.ask(name, ...args)
           .then(resolve as never, reject)
-          .finally(() => clearTimeout(limit))
+          .finally(stopWaiting)
       }
       if (this.#wire) call()
       else this.#waiting.push(call)
@@ -203,16 +223,16 @@ export class HelperProcess {
   /** One call can take long. A helper that answers none any more is as good as lost. */
   #checkLife(): void {
     const child = this.#child
-    if (!this.#wire || this.#checking) return
-    this.#checking = setTimeout(() => {
+    if (!this.#wire || this.#stopChecking) return
+    this.#stopChecking = this.#whenSilent(() => {
       console.error('[desktop] the helper answers nothing any more and is started again')
       child?.kill('SIGKILL')
-      this.#checking = undefined
-    }, CALL_LIMIT_MS)
+      this.#stopChecking = undefined
+    })
     this.#wire.ask('screen.look').then(
       () => {
-        clearTimeout(this.#checking)
-        this.#checking = undefined
+        this.#stopChecking?.()
+        this.#stopChecking = undefined
       },
       () => {},
     )
