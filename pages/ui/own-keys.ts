@@ -23,12 +23,22 @@ function keepClipboard(event: KeyboardEvent) {
   if (isCopy && !hasMarkedText()) event.preventDefault()
 }
 
+/** Marked words are copied without the colours of this page, which would be light on dark in a letter. */
+function copyOnlyWords(event: ClipboardEvent) {
+  const isField = event.target instanceof HTMLInputElement || event.target instanceof HTMLTextAreaElement
+  const words = isField ? '' : getSelection()?.toString()
+  if (!words) return
+  event.clipboardData?.setData('text/plain', words)
+  event.preventDefault()
+}
+
 /** Follows the keys of this page. To be called once, before anything else listens to them. */
 export function followKeys() {
   // Once all listeners of a press have run: each asks whether the key was down before.
   window.addEventListener('keydown', ({ code }) => setTimeout(() => pressed.add(code)), true)
   window.addEventListener('keyup', ({ code }) => pressed.delete(code), true)
   window.addEventListener('blur', () => pressed.clear())
+  window.addEventListener('copy', copyOnlyWords)
   // Comes last, whoever listens by then: a key map leaves presses alone that somebody has dealt with.
   const comeLast = () => {
     window.removeEventListener('keydown', keepClipboard)

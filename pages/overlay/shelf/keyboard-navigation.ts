@@ -199,6 +199,8 @@ const CONTROL = 'button, a[href], select, input, [role="button"], [role="tab"], 
 function isForControl(event: KeyboardEvent): boolean {
   if (event.key !== 'Enter' && event.key !== ' ' && !MOVING_KEYS.has(event.key)) return false
   const control = event.target instanceof Element ? event.target.closest(CONTROL) : null
+  // The preview's button needs no arrows, and Tab leads nowhere else from it.
+  if (MOVING_KEYS.has(event.key) && control?.closest('.preview')) return false
   return control !== null && !isFocusByPointer() && !control.hasAttribute('data-clip-card')
 }
 
@@ -223,8 +225,9 @@ export function useKeyboardNavigation() {
       const press = { key, code, ctrlKey, metaKey, altKey, shiftKey, repeat: isHeldDown(event) }
       const action = shelfActionOf(press, { inSearch, isVertical: isSidebar(store.getState()) })
       if (!action) return
-      // Words marked in the preview are copied by the web view itself.
+      // Words marked in the preview are copied by the web view itself, which knows no second way to copy.
       if (action.do === 'copy' && hasMarkedText()) return
+      if (action.do === 'copy-plain' && hasMarkedText() && document.execCommand('copy')) return event.preventDefault()
       if (store.getState().previewOpen && scrollPreview(event.key)) return event.preventDefault()
       if (MOVING_KEYS.has(event.key)) setRevealSensitive(true)
       if (run(action, searchRef.current)) event.preventDefault()

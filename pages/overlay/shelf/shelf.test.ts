@@ -128,6 +128,24 @@ describe('keyboard alone', () => {
     await close()
   })
 
+  test('both keys that copy take the words marked in the preview, without the colours of the page', async () => {
+    const { page, core, press, close } = await openShelf()
+    await press('ArrowRight', ' ')
+    await page.locator('.preview-text').dblclick({ position: { x: 8, y: 8 } })
+    const copied = await page.evaluateHandle(() => {
+      const copies: object[] = []
+      addEventListener('copy', ({ clipboardData: data }) => {
+        copies.push({ types: [...data!.types], isMarked: data!.getData('text/plain') === getSelection()!.toString() })
+      })
+      return copies
+    })
+    await press('Control+c', 'Control+Shift+C')
+    const words = { types: ['text/plain'], isMarked: true }
+    expect(await copied.jsonValue()).toEqual([words, words])
+    expect([...core.callsOf('clipboard:copy'), ...core.callsOf('clipboard:copyPlain')]).toEqual([])
+    await close()
+  })
+
   test('the menu key opens the menu of the selected clip, or of the tab that has the focus', async () => {
     const { page, core, press, close } = await openShelf()
     const menusOf = () => core.callsOf('clipboard:contextMenu').map(([id]) => id)
