@@ -14,6 +14,7 @@ import type { Desktop } from '../../platform/desktop.ts'
 import { builtPath } from '../../platform/folders.ts'
 import type { DesktopWindow } from '../../platform/windows.ts'
 import { isBackendConfigured, isGoogleSignInConfigured } from '../core/configuration.ts'
+import { shownText } from '../core/shown-text.ts'
 import { mediaAddress } from './media-route.ts'
 import { onSocket, pageOrigin, serverUrl } from './page-server.ts'
 
@@ -44,8 +45,8 @@ interface Admission {
 
 /** The text that pages know how to take apart: channel, kind of error, message. */
 function refusal(channel: string, error: unknown): string {
-  const { name, message } = error instanceof Error ? error : new Error(String(error))
-  return `Error invoking remote method '${channel}': ${name}: ${message}`
+  const name = error instanceof Error ? error.name : 'Error'
+  return `Error invoking remote method '${channel}': ${name}: ${shownText(error, String(error))}`
 }
 
 function readArguments({ args, absent = [] }: PageMessage): unknown[] {

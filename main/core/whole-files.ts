@@ -7,6 +7,8 @@ const UNFINISHED = '.part'
 
 let count = 0
 const unfinishedName = (path: string) => `${path}.${process.pid}-${++count}${UNFINISHED}`
+/** The name that the user knows. */
+export const nameWhenWhole = (path: string) => path.replace(/(?:\.\d+-\d+)?\.part$/, '')
 
 /**
  * Writes a file that is either there whole or not at all, whatever ends the program or fills the disk. With `isLasting`

@@ -90,6 +90,12 @@ function readKeyFile(keyFile: string): Buffer | undefined {
   }
 }
 
+/** The system's secret storage is open, but holds another key than the one that sealed ours. */
+const wrongKeyring = (cause?: unknown) =>
+  Object.assign(new Error('Vellumate could not unlock its existing encryption key', { cause }), {
+    code: 'WRONG_KEYRING',
+  })
+
 function plainKey(bytes: Buffer): Buffer | undefined {
   const text = bytes.toString('utf8').trim()
   return text.length === 44 && /^[A-Za-z0-9+/]{43}=$/.test(text) ? keyFromText(text) : undefined
@@ -104,9 +110,9 @@ function readKey(keyFile: string, secrets?: KeySealer): Buffer | undefined {
   try {
     opened = keyFromText(secrets.unseal(bytes))
   } catch (error) {
-    throw new Error('Vellumate could not unlock its existing encryption key', { cause: error })
+    throw wrongKeyring(error)
   }
-  if (!opened) throw new Error('Vellumate could not unlock its existing encryption key')
+  if (!opened) throw wrongKeyring()
   return opened
 }
 

@@ -1,5 +1,6 @@
 import { existsSync, mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
+import { shownText } from '../../core/shown-text.ts'
 import { backfillMediaFlags } from '../clips/media-flags.ts'
 import { getRecentLightItems } from '../clips/clip-reads.ts'
 import { isEncrypted } from '../store/at-rest-cipher.ts'
@@ -26,7 +27,6 @@ const REFUSALS: Record<string, string> = {
   SQLITE_NOTADB: 'This file is not a Vellumate library.',
   SQLITE_ERROR: 'This file is not a Vellumate library.',
   SQLITE_CORRUPT: 'This backup is damaged.',
-  SQLITE_FULL: 'There is not enough space on the disk.',
   OTHER_KEY:
     'This backup was made on another computer and can only be opened there. To take its clips along, choose “Export” on that computer, and import the file here.',
 }
@@ -76,8 +76,8 @@ export async function prepareRestore(store: Store, backup: string): Promise<stri
     rmSync(filesFolder(store.folder), { recursive: true, force: true })
     for (const left of [copy, `${copy}.part`, ...SIDE_FILES.map((suffix) => copy + suffix)])
       rmSync(left, { force: true })
-    const { code = '', message } = error as { code?: string; message: string }
-    throw new Error(`${REFUSALS[code] ?? message} Your library is as it was.`, { cause: error })
+    const reason = REFUSALS[(error as { code?: string }).code ?? ''] ?? shownText(error, '')
+    throw new Error(`${reason} Your library is as it was.`, { cause: error })
   }
 }
 

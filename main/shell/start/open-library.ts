@@ -13,6 +13,7 @@ import {
   repairWithoutIndex,
   runBackgroundIntegrityCheck,
 } from '../../library/upkeep/database-health.ts'
+import { shownText } from '../../core/shown-text.ts'
 import { isDiskFull } from '../../core/whole-files.ts'
 import type { Desktop } from '../../../platform/desktop.ts'
 import { RESTORED_NOTICE } from './maintenance.ts'
@@ -55,7 +56,7 @@ async function reportOpenFailure(desktop: Desktop, error: unknown): Promise<void
     ? nativeSqliteLoadUserMessage(error)
     : isDiskFull(error)
       ? DISK_FULL
-      : `Could not open the clipboard database.\n\n${text}`
+      : `Could not open the clipboard database.\n\n${shownText(error, text)}`
   await tellStartFailed(desktop, message)
 }
 

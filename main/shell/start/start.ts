@@ -33,6 +33,7 @@ import { armMaintenance, checkIntegrity } from './maintenance.ts'
 import { serveClipMedia } from './media-service.ts'
 import { checkLibrary, keepHistoryWithoutSettings, openLibrary } from './open-library.ts'
 import { overlayConsoleLog } from '../../core/overlay-log.ts'
+import { shownText } from '../../core/shown-text.ts'
 import { captureReferralFromArgv, tryReferral } from '../../core/referral.ts'
 import { reportShortcuts } from './shortcut-notices.ts'
 import { tellStartFailed } from './start-failure.ts'
@@ -67,7 +68,7 @@ export async function launch(desktop: Desktop, args = process.argv.slice(2)): Pr
     // Some damage shows only when the library is used.
     if (running.library) await checkIntegrity({ desktop, library: running.library }).catch(record)
     // Half a program would do nothing but keep the next start from happening.
-    await tellStartFailed(desktop, `Something went wrong while it started.\n\n${(error as Error).message}`)
+    await tellStartFailed(desktop, `Something went wrong while it started.\n\n${shownText(error, String(error))}`)
     app.quit()
   }
 }

@@ -2,6 +2,7 @@
 import type { ClearHistoryResult } from '../../../packages/shared/sync-records.ts'
 import type { KnownUses } from '../which-change-wins.ts'
 import { runInSlices } from '../../core/run-in-slices.ts'
+import { shownText } from '../../core/shown-text.ts'
 
 /** One live clip of this device, as far as clearing needs it. */
 export interface LocalClipFlags {
@@ -178,7 +179,7 @@ export async function applyClearHistory(
     const scope = failedIds.length === cloudIds.length ? 'this-device' : 'all-devices'
     return { ok: true, moved, scope, failed: failedIds.length }
   } catch (error) {
-    const message = error instanceof Error && error.message
-    return { ok: false, moved: 0, scope: 'this-device', error: message || 'Could not clear your synced history' }
+    const reason = shownText(error, 'Could not clear your synced history')
+    return { ok: false, moved: 0, scope: 'this-device', error: reason }
   }
 }

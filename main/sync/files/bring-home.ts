@@ -1,5 +1,6 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { ClipboardItem } from '../../../packages/shared/clip.ts'
+import { shownText } from '../../core/shown-text.ts'
 import { isDiskFull } from '../../core/whole-files.ts'
 import { CloudError } from '../../cloud/cloud.ts'
 import type { SyncContext } from '../sync-context.ts'
@@ -24,7 +25,7 @@ async function isOnlyInCloud(context: SyncContext, clip: ClipboardItem): Promise
 const causeOf = (error: unknown): unknown => (error instanceof StorageSkippedError && error.cause) || error
 
 function reasonOf(failure: unknown): string {
-  if (isDiskFull(failure)) return 'There is not enough space on this disk.'
+  if (isDiskFull(failure)) return shownText(failure, '')
   const isForUser = failure instanceof StorageSkippedError || failure instanceof CloudError
   return isForUser ? failure.message : 'The download failed. Try again later.'
 }

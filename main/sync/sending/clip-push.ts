@@ -16,6 +16,7 @@ import {
   setUnsentCopy,
 } from '../../core/pending-operations.ts'
 import { getSettings } from '../../core/settings-store.ts'
+import { shownText } from '../../core/shown-text.ts'
 import { catchUpSince, setCatchUpWatermark } from '../../core/sync-progress.ts'
 import { isBlockedWriteError } from '../../crypto/blocked-writes.ts'
 import { encryptString, normalizeE2eeKeyId } from '../../crypto/envelopes.ts'
@@ -121,7 +122,7 @@ export function createClipPush(context: SyncContext): ClipPush {
     if (isTransientNetworkError(error)) show({ status: 'offline', error: null })
     else if (isBlockedWriteError(error)) encryption.recoverFromBlockedWrite(uid, error)
     else {
-      show({ status: 'error', error: (error as Error).message || fallback })
+      show({ status: 'error', error: shownText(error, fallback) })
       void track({ type: 'sync_event', kind: 'error', code: 'push_failed' })
       return false
     }
