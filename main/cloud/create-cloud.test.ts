@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs'
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest'
 import { until } from '../../test/until.ts'
 import { PASSWORD, startCloud, type StandInCloud } from '../../test/cloud/start-cloud.ts'
@@ -30,6 +31,17 @@ it('says in words for people that there is no connection', async () => {
   wire.refuse()
   // The client library notices after its first try.
   await until(() => expect(device.documents.read(home)).rejects.toThrow("You're offline."))
+})
+
+it.runIf(process.platform === 'linux')('asks a silent connection for signs of life', async () => {
+  const wire = await standIn.openWire()
+  const device = await standIn.client('ada@example.com', { wire })
+  await device.documents.read(home)
+  const port = Number(wire.address.split(':')[1]).toString(16).toUpperCase().padStart(4, '0')
+  // Each line names the other end, the state (01 is open) and the timer that runs (02 asks for a sign of life).
+  const open = readFileSync('/proc/self/net/tcp', 'utf8').matchAll(/:(\w{4}) 01 \S+ (\w{2}):/g)
+  const timers = [...open].filter(([, otherEnd]) => otherEnd === port).map(([, , timer]) => timer)
+  expect(timers).toContain('02')
 })
 
 describe('a connection that died in sleep', () => {

@@ -1,3 +1,5 @@
+import { subscribe, unsubscribe } from 'node:diagnostics_channel'
+import type { Socket } from 'node:net'
 import { BackendError, callFunction } from '../core/backend-functions.ts'
 import { functionsUrl, storageUploadUrl, type BackendConfiguration } from '../core/configuration.ts'
 import { connectDocuments } from './cloud-documents.ts'
@@ -17,6 +19,13 @@ export interface CloudOptions {
 const DOCUMENT_SERVICE = 'firestore.googleapis.com:443'
 
 let clouds = 0
+
+/**
+ * A connection can die without a word, as when a router forgets it, and then nothing arrives any more. After so long without
+ * a byte the operating system asks the other end for a sign of life. The client library offers no setting for that.
+ */
+const SILENCE_MS = 60_000
+const keepAsking = (message: unknown) => (message as { socket: Socket }).socket.setKeepAlive(true, SILENCE_MS)
 
 /** Loads the client library and connects; resolves when the kept sign-in has been read, also without a network. */
 export async function createCloud({
@@ -39,6 +48,7 @@ export async function createCloud({
     },
     kept,
   )
+  subscribe('net.client.socket', keepAsking)
   const openDocuments = () => {
     // Documents that nobody listens to are let go of at once: the history would fill the memory.
     const localCache = library.memoryLocalCache({ garbageCollector: library.memoryEagerGarbageCollector() })
@@ -66,6 +76,7 @@ export async function createCloud({
     reconnect: connection.reconnect,
     async close() {
       connection.close()
+      unsubscribe('net.client.socket', keepAsking)
       await library.deleteApp(app)
     },
   }
