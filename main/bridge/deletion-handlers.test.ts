@@ -38,6 +38,19 @@ it('moves clips to Recently Deleted and back, and erases every copy of one for g
   expect(await core.ask('trash:purgeAll')).toEqual({ ok: true, purged: [three], cloudPurgedCount: 0 })
 })
 
+it('takes what it erases out of the collections of the account, also offline', async () => {
+  const deleteMembership = vi.fn()
+  Object.assign(core.syncEngine, { deleteMembership })
+  const trip = core.library.createCollection('Trip').id
+  const [one, two, stays] = ['one', 'two', 'stays'].map(add)
+  for (const { id } of [one!, two!, stays!]) core.library.addToCollection(trip, id)
+  await core.ask('clipboard:deleteMany', [one!.id, two!.id])
+  await core.ask('trash:purge', one!.id)
+  expect(deleteMembership.mock.calls).toEqual([[trip, one!.hash]])
+  await core.ask('trash:purgeAll')
+  expect(deleteMembership.mock.calls.slice(1)).toEqual([[trip, two!.hash]])
+})
+
 it('deletes at the next start what could still be taken back when the program ended', async () => {
   const [gone, stays] = ['gone', 'stays'].map(add)
   await core.ask('clipboard:planDelete', [gone!.id])

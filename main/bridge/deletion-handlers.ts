@@ -126,6 +126,16 @@ export function deletionHandlers({ library, sharing, syncEngine, events, tray }:
     }
   }
 
+  /** What is erased here leaves its collections in the account as well: other devices would have it there, or wait for it. */
+  async function erase<Answer>(clips: () => Answer | Promise<Answer>): Promise<Answer> {
+    const before = library.getManualMemberships()
+    const answer = await clips()
+    const left = new Set(library.getManualMemberships().map(({ collectionId, hash }) => `${collectionId} ${hash}`))
+    for (const { collectionId, hash } of before)
+      if (!left.has(`${collectionId} ${hash}`)) void syncEngine.deleteMembership(collectionId, hash)
+    return answer
+  }
+
   return {
     'clipboard:delete': (_asking, id) => deleteClips([id]),
     'clipboard:deleteMany': (_asking, ids) => deleteClips(ids),
@@ -193,8 +203,10 @@ export function deletionHandlers({ library, sharing, syncEngine, events, tray }:
       attempt('Delete failed', async () => {
         const known = library.getHashForId(id)
         const hash = (isSyncing() && (await syncEngine.purgeDeletedItem(id))) || known
-        if (library.isTrashed(id)) library.purgeDeletedItemLocal(id)
-        if (hash) library.purgeDeletedByHash(hash)
+        await erase(() => {
+          if (library.isTrashed(id)) library.purgeDeletedItemLocal(id)
+          if (hash) library.purgeDeletedByHash(hash)
+        })
       }),
     'trash:restoreAll': () =>
       attempt('Restore failed', async () => {
@@ -208,7 +220,7 @@ export function deletionHandlers({ library, sharing, syncEngine, events, tray }:
     'trash:purgeAll': () =>
       attempt('Purge failed', async () => {
         const cloudPurgedCount = isSyncing() ? await syncEngine.purgeAllDeleted() : 0
-        return { purged: await library.purgeAllDeletedLocal(), cloudPurgedCount }
+        return { purged: await erase(() => library.purgeAllDeletedLocal()), cloudPurgedCount }
       }),
   } satisfies Partial<RequestHandlers>
 }

@@ -181,7 +181,10 @@ export function createCloudDeletion(context: SyncContext): CloudDeletion {
   function forgetMemberships(hashes: ReadonlySet<string>): void {
     for (const hash of hashes)
       if (!library.hasItemWithHash(hash))
-        for (const id of library.collectionIdsForHash(hash)) void context.memberships.deleteMembership(id, hash)
+        for (const id of library.collectionIdsForHash(hash)) {
+          library.deleteMembershipFromCloud(id, hash)
+          void context.memberships.deleteMembership(id, hash)
+        }
   }
 
   /**
