@@ -82,6 +82,7 @@ it('deletes later what it could not delete at once, but not what was copied else
     ['gone', 'copied again', 'back'].map((text) => device.copied(text)),
   )
   const clips = [gone!, copiedAgain!, back!]
+  device.library.togglePin(copiedAgain!.id)
   const now = Date.now()
   const clock = vi.spyOn(Date, 'now').mockReturnValue(now)
   device.connection.isOffline = true
@@ -90,12 +91,13 @@ it('deletes later what it could not delete at once, but not what was copied else
   expect(device.context.published.get().status).toBe('offline')
 
   clock.mockReturnValue(now + 60_000)
-  put(copiedAgain!.id, { contentEventAt: now + 30_000, use: 'phone 1', usedAt: SERVER_TIME })
+  put(copiedAgain!.id, { contentEventAt: now + 30_000, isPinned: false, use: 'phone 1', usedAt: SERVER_TIME })
   device.library.restoreDeletedItemLocal(back!.id)
   device.connection.goOnline()
   await device.on(() => device.deletion.flushDeletes('ann'))
   expect(clips.map(({ id }) => cloud.fields(path(id))?.deletedAt)).toEqual([now, null, null])
   expect(device.pending()).toEqual([])
+  expect(device.library.getItemByHash(copiedAgain!.hash)?.isPinned).toBe(false)
 
   // Before sync runs, as at the start.
   device.context.published.emitState({ enabled: false })

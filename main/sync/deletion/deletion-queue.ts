@@ -1,4 +1,4 @@
-import type { CloudClipboardDocument } from '../../../packages/shared/cloud-clip-document.ts'
+import { isWholeClip, type CloudClipboardDocument } from '../../../packages/shared/cloud-clip-document.ts'
 import { getDeviceId } from '../../core/device-identity.ts'
 import {
   addPendingDeletes,
@@ -15,6 +15,7 @@ import { clipsOf } from '../documents/clip-documents.ts'
 import { CloudError, SERVER_TIME } from '../../cloud/cloud.ts'
 import { documentsOf, isDeleted } from '../documents/deleted-documents.ts'
 import { createReservations } from '../documents/reservations.ts'
+import { storeCloudClip } from '../receiving/received-clip.ts'
 import { runningSync, type SyncContext } from '../sync-context.ts'
 import { errorCode, isConnectionLoss } from '../../cloud/sync-errors.ts'
 import { mayDeletionGoUp } from '../which-change-wins.ts'
@@ -53,8 +54,12 @@ export function createDeletionQueue(context: SyncContext) {
     // Another device was quicker. What brings the clip back there will bring it back here.
     if (found[0] && live.length === 0) library.trashItemsByHash(hash, found[0].deletedAt!, found[0])
     const deletion = { at, seen, wasKept }
-    if (!live.every((clip) => mayDeletionGoUp(deletion, clip, getDeviceId(), Date.now()))) {
-      if (library.restoreDeletedByHash(hash).length > 0) context.callbacks().remoteRefresh()
+    const wanted = live.find((clip) => !mayDeletionGoUp(deletion, clip, getDeviceId(), Date.now()))
+    if (wanted) {
+      if (library.restoreDeletedByHash(hash).length === 0) return
+      // As the account has it, which may have unpinned it since.
+      if (isWholeClip(wanted)) await storeCloudClip(context, wanted, { isRevived: true })
+      context.callbacks().remoteRefresh()
       return
     }
     // Whoever deletes a clip has done with its pin as well: the other devices let go of it too.
