@@ -27,11 +27,14 @@ import { startOwnCloud } from './own-cloud.ts'
  *
  *     WALKS=200 npm run bench -- walk           # so many walks, AT_ONCE=4 of them side by side
  *     SEED=17 WALKS=1 npm run bench -- walk     # one of them again: the same steps, though never to the millisecond
+ *
+ * Starting devices takes longer than a walk: once they agree, they walk on from there.
  */
 const WALKS = Number(process.env.WALKS) || 8
 const AT_ONCE = Number(process.env.AT_ONCE) || 2
 const FIRST = Number(process.env.SEED) || 1
 const STEPS = 40
+const WALKS_OF_ONE_ACCOUNT = 4
 const DEVICES = 3
 const CONTENTS = 12
 const TEXTS = Array.from({ length: CONTENTS }, (_, at) => `text ${at}`)
@@ -230,6 +233,17 @@ const ACTIONS: [often: number, name: string, action: (device: Device, random: Ra
       return collection && clip && device.request('collections:addItem', collection.id, clip.id)
     },
   ],
+  [
+    2,
+    'take out of collection',
+    async (device, random) => {
+      const collection = await anyCollection(device, random)
+      const clip =
+        collection &&
+        random.one(await device.request<Named[]>('clipboard:search', { query: '', collectionId: collection.id }))
+      return clip && device.request('collections:removeItem', collection.id, clip.id)
+    },
+  ],
   [5, 'new snippet', (device, random) => device.request('snippets:create', random.numbered(';t', 6), 'new')],
   [
     5,
@@ -391,48 +405,63 @@ class Walk {
   }
 }
 
-/** Resolves to everything that happened, and whether all devices had the same library in the end. */
-async function walk(seed: number): Promise<{ isEqual: boolean; told: string[] }> {
-  const random = randomOf(seed)
-  const folder = mkdtempSync(join(tmpdir(), 'vellumate-walk-'))
-  const cloud = new Helper('cloud')
-  const run = new Walk(cloud)
-  try {
-    if (random.next() < 0.6) await cloud.ask('withoutEncryption')
+/** One account with its devices, which takes one walk after the other. */
+class Account {
+  readonly #folder = mkdtempSync(join(tmpdir(), 'vellumate-walk-'))
+  readonly #cloud = new Helper('cloud')
+  readonly #run = new Walk(this.#cloud)
+
+  async #start(random: Random): Promise<void> {
+    const { devices } = this.#run
+    if (random.next() < 0.6) await this.#cloud.ask('withoutEncryption')
     for (let place = 0; place < DEVICES; place++) {
       const wrongBy = random.one(WRONG_BY)! * (random.next() < 0.5 ? 1 : -1)
-      run.tell(place, `clock wrong by ${wrongBy / 1000} s`)
-      const address = await cloud.ask<string>('openWire')
-      const env = {
-        VELLUMATE_CLOUD_STAND_IN: address,
-        XDG_CONFIG_HOME: join(folder, `${place}`),
-        WRONG_BY: `${wrongBy}`,
-      }
-      const device = new Device(place, env)
-      run.devices.push(device)
-      await device.request('sync:signIn', EMAIL, PASSWORD)
-      run.recoveryCode ||= (await device.state()).e2eeRecoveryCode ?? ''
+      this.#run.tell(place, `clock wrong by ${wrongBy / 1000} s`)
+      devices.push(
+        new Device(place, {
+          VELLUMATE_CLOUD_STAND_IN: await this.#cloud.ask<string>('openWire'),
+          XDG_CONFIG_HOME: join(this.#folder, `${place}`),
+          WRONG_BY: `${wrongBy}`,
+          // Tools that look for the window in front of each copy would find none.
+          PATH: this.#folder,
+        }),
+      )
     }
-    for (let step = 0; step < STEPS; step++) await run.step(random)
-    for (const device of run.devices) if (device.isCut) await run.cut(device, random)
-    run.tell('all', 'are connected')
-    const difference = await run.agree()
-    run.tell('all', difference ?? 'agree')
-    const states = await Promise.all(run.devices.map((device) => device.state()))
-    const told = [
-      ...run.story,
-      ...(await cloud.ask<string[]>('described')),
-      ...states.map((state) => JSON.stringify(state)),
-      ...run.devices.flatMap(({ process, place }) =>
-        process.told('log').map((line) => `log ${place} ${line as string}`),
-      ),
-    ]
-    return { isEqual: !difference, told }
-  } catch (error) {
-    return { isEqual: false, told: [...run.story, `${(error as Error).stack}`] }
-  } finally {
-    await Promise.all([cloud, ...run.devices.map(({ process }) => process)].map((one) => one.kill()))
-    rmSync(folder, { recursive: true, force: true })
+    for (const device of devices) {
+      await device.request('sync:signIn', EMAIL, PASSWORD)
+      this.#run.recoveryCode ||= (await device.state()).e2eeRecoveryCode ?? ''
+    }
+  }
+
+  /** Resolves to everything that happened, and whether all devices had the same library in the end. */
+  async walk(seed: number): Promise<{ isEqual: boolean; told: string[] }> {
+    const random = randomOf(seed)
+    const run = this.#run
+    const { devices, story } = run
+    story.length = 0
+    try {
+      if (devices.length === 0) await this.#start(random)
+      for (let step = 0; step < STEPS; step++) await run.step(random)
+      for (const device of devices) if (device.isCut) await run.cut(device, random)
+      run.tell('all', 'are connected')
+      const difference = await run.agree()
+      run.tell('all', difference ?? 'agree')
+      const states = await Promise.all(devices.map((device) => device.state()))
+      const told = [
+        ...story,
+        ...(await this.#cloud.ask<string[]>('described')),
+        ...states.map((state) => JSON.stringify(state)),
+        ...devices.flatMap(({ process, place }) => process.told('log').map((line) => `log ${place} ${line as string}`)),
+      ]
+      return { isEqual: !difference, told }
+    } catch (error) {
+      return { isEqual: false, told: [...story, `${(error as Error).stack}`] }
+    }
+  }
+
+  async end(): Promise<void> {
+    await Promise.all([this.#cloud, ...this.#run.devices.map(({ process }) => process)].map((one) => one.kill()))
+    rmSync(this.#folder, { recursive: true, force: true })
   }
 }
 
@@ -440,15 +469,22 @@ export default async function measureWalks(): Promise<Figure[]> {
   const seeds = Array.from({ length: WALKS }, (_, at) => FIRST + at)
   const failed: number[] = []
   mkdirSync(STORIES, { recursive: true })
-  await Promise.all(
-    Array.from({ length: AT_ONCE }, async () => {
-      for (let seed = seeds.shift(); seed !== undefined; seed = seeds.shift()) {
-        const { isEqual, told } = await walk(seed)
+  async function walkInTurns(): Promise<void> {
+    while (seeds.length > 0) {
+      const account = new Account()
+      const own = seeds.splice(0, WALKS_OF_ONE_ACCOUNT)
+      for (let seed = own.shift(); seed !== undefined; seed = own.shift()) {
+        const { isEqual, told } = await account.walk(seed)
         writeFileSync(join(STORIES, `${seed}.txt`), told.join('\n'))
-        if (!isEqual) failed.push(seed)
+        if (isEqual) continue
+        failed.push(seed)
+        // The others begin with libraries that are alike.
+        seeds.unshift(...own.splice(0))
       }
-    }),
-  )
+      await account.end()
+    }
+  }
+  await Promise.all(Array.from({ length: AT_ONCE }, walkInTurns))
   return [
     {
       name: 'walks of three devices that end with different libraries',
