@@ -1,7 +1,7 @@
 import { Readable } from 'node:stream'
-import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import sharp from 'sharp'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { until } from '../../test/until.ts'
@@ -237,21 +237,24 @@ describe('what is a new copy', () => {
     expect(stored()).toEqual([['old', 2], 'last'])
   })
 
-  it('is the same file after it was edited', async () => {
-    const path = join(folder, 'notes.txt')
+  it('is the same file or folder after something in it was edited, however soon', async () => {
+    const path = join(folder, 'notes/2024/may.txt')
+    mkdirSync(dirname(path), { recursive: true })
     writeFileSync(path, 'first')
-    const copyFile = async () => {
-      vi.setSystemTime(Date.now() + 5000)
-      desktop.clipboard.copy({ raw: { 'text/uri-list': Buffer.from(`file://${path}`) } })
-      await monitor.captureNow()
+    for (const [at, copied] of [path, join(folder, 'notes')].entries()) {
+      const copyAfter = async (ms: number) => {
+        vi.setSystemTime(Date.now() + ms)
+        desktop.clipboard.copy({ raw: { 'text/uri-list': Buffer.from(`file://${copied}`) } })
+        await monitor.captureNow()
+        return database.getAllItems()[0]?.copyCount
+      }
+      expect(await copyAfter(5000)).toBe(1)
+      expect(await copyAfter(5000)).toBe(1)
+      expect(await clipboard.seen.wereFilesEdited()).toBe(false)
+      writeFileSync(path, `edited ${at}`)
+      expect(await copyAfter(300)).toBe(2)
+      expect(await copyAfter(5000)).toBe(2)
     }
-    await copyFile()
-    await copyFile()
-    expect(database.getAllItems()).toMatchObject([{ type: 'file', copyCount: 1 }])
-    expect(await clipboard.seen.wereFilesEdited()).toBe(false)
-    writeFileSync(path, 'edited')
-    await copyFile()
-    expect(database.getAllItems()).toMatchObject([{ type: 'file', copyCount: 2 }])
   })
 
   it('is no second clip, and no second download, for the same picture of a page', async () => {

@@ -104,7 +104,8 @@ export class ClipboardMonitor {
   #withdrawn = ''
   /** Clips whose pictures are on their way. */
   readonly #hydrating = new Set<string>()
-  #wereFilesEdited = false
+  /** Of the last clip, when it seems to be copied once more; null while that is not known. */
+  #wereFilesEdited: boolean | null = false
   #needsPrimeOnResume = false
   #guardTrashedOnFirstRead = false
   #attempts = { state: '', count: 0 }
@@ -336,13 +337,15 @@ export class ClipboardMonitor {
     if (life !== this.#life) return 'failed'
     const signature = computePollSignature(snapshot, tools.platform, seen.imageFingerprintCache, now)
     const isSame = signature?.sig === seen.lastPollSig
-    // A drive that does not answer must hold up nothing.
-    this.#wereFilesEdited = (await ifQuick(seen.wereFilesEdited())) === true
+    this.#wereFilesEdited = isSame && (await this.#lookAtFiles())
     const isUnchanged = isSame && !this.#isCopiedAnew(snapshot, () => seen.lastContentHash, now)
     if (!signature || !isUnchanged) return this.#handleChange(snapshot, signature, isKeep, now)
     seen.lastSerial = snapshot.serial
     return 'seen-before'
   }
+
+  /** A drive that does not answer must hold up nothing. */
+  #lookAtFiles = () => ifQuick(this.#clipboard.seen.wereFilesEdited())
 
   /**
    * Whether the last clip was copied once more after it had lost its place in front, being deleted meanwhile or only
@@ -358,8 +361,9 @@ export class ClipboardMonitor {
     // When a program ends, its desktop goes on offering what it had copied, mostly in fewer formats. That must not bring
     // back what the user has deleted.
     if (!seen.lastHashFromOwnWrite && formats.join() !== last.formats.join()) return false
+    if (this.#wereFilesEdited) return true
     if (now - seen.lastHashSeenAt < TAKE_OVER_MS) return false
-    return this.#context.database.newestHash() !== hash() || this.#wereFilesEdited
+    return this.#wereFilesEdited === null || this.#context.database.newestHash() !== hash()
   }
 
   /** Reads a state of the clipboard that was not seen before. When that fails, the next polls try it again. */
@@ -433,6 +437,7 @@ export class ClipboardMonitor {
     const hash = isPicture && !(await seen.wasPicture(clip)) ? contentHash(clip) : clipIdentityHash(clip)
     const isSynced = isPicture && (await this.#isFromOtherDevice(clip, now))
     const sensitive = isSensitiveCopy(clip, formats, this.#settings.detectSensitiveContent)
+    if (this.#wereFilesEdited === false && hash === seen.lastHash) this.#wereFilesEdited = await this.#lookAtFiles()
     const isAnew = this.#isCopiedAnew(snapshot, () => database.hashOf(clip), now)
     const copied = { clip, hash, rest, now, isKeep, isAnew, sensitive, isSynced, isLeftOver }
     const judge = () => judgeCopy(copied, seen, this.#rules)

@@ -1,10 +1,10 @@
-import { stat } from 'node:fs/promises'
 import type { CapturedClip, ImageExif, ItemMetadata } from '../../../packages/shared/clip.ts'
 import { isNearDuplicateImageHash } from '../../../packages/shared/image-identity.ts'
 import { parseImageExif } from '../../../packages/shared/image-exif.ts'
 import type { ClipboardSnapshot } from '../../../platform/clipboard.ts'
 import { contentHash } from '../../core/content-hash.ts'
 import { storedPaths } from '../files/file-clips.ts'
+import { stateOfFiles } from '../files/state-of-files.ts'
 import { areSamePictures, dataUrlBytes } from '../../core/pictures.ts'
 import { stableImageHash } from '../../core/pictures.ts'
 
@@ -111,19 +111,6 @@ export class ImageFingerprintCache {
 
 /** Another program that takes the clipboard over, and re-encodes a picture, does so at once. */
 const PICTURE_KEPT_MS = 60_000
-
-/** Enough to tell an edited file; thousands copied at once would take too long to look at. */
-const MOST_FILES = 100
-
-const stateOfFiles = async (paths: readonly string[]): Promise<string> => {
-  const states = paths.slice(0, MOST_FILES).map((path) =>
-    stat(path).then(
-      ({ mtimeMs, size }) => `${mtimeMs} ${size}`,
-      () => '', // Gone, which is a state as well.
-    ),
-  )
-  return (await Promise.all(states)).join()
-}
 
 type IdentifiedClip = Pick<CapturedClip, 'type' | 'content' | 'rawHash'> & { metadata?: ItemMetadata; hash?: string }
 

@@ -15,6 +15,7 @@ import {
 import { tmpdir } from 'node:os'
 import { basename, dirname, join } from 'node:path'
 import { afterAll, expect, it } from 'vitest'
+import { until } from '../../../test/until.ts'
 import { zipArchive, type TreeEntry } from './folder-archive.ts'
 import { AssetStore } from './asset-store.ts'
 import { safeArchiveEntryPath } from './folder-archive.ts'
@@ -87,6 +88,23 @@ it('takes one snapshot when capture and sync ask at once', async () => {
   const path = source('large.bin', 'x'.repeat(3_000_000))
   const assets = await Promise.all([0, 1].map(() => new AssetStore({ rootDir }).prepareOne('clip', path, 0)))
   expect(assets[0]).toBe(assets[1])
+})
+
+it('keeps what was copied last, also while the copy before is still being taken', async () => {
+  const store = newStore()
+  const path = source('edited/large.txt', 'x'.repeat(3_000_000))
+  const folders = dirname(path)
+  const before = [store.prepareOne('clip', path, 0), store.prepareOne('clip', folders, 1)]
+  await until(() => expect(readdirSync(join(folder, `store${stores - 1}/clip`), { recursive: true })).toHaveLength(4))
+  writeFileSync(path, 'last')
+  const [file, archived] = await Promise.all([store.prepareOne('clip', path, 0), store.prepareOne('clip', folders, 1)])
+  await Promise.all(before)
+  expect(readFileSync(file.snapshotPath, 'utf8').slice(0, 9)).toBe('last')
+  const unpacked = await store.extractDirectory(archived.snapshotPath, 'clip', archived.id, 'edited')
+  expect(readFileSync(join(unpacked, 'large.txt'), 'utf8').slice(0, 9)).toBe('last')
+  expect([file, archived].map(({ sha256 }) => sha256)).toEqual(
+    [file, archived].map((asset) => sha256(asset.snapshotPath)),
+  )
 })
 
 it('archives a folder and unpacks it elsewhere', async () => {

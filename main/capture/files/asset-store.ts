@@ -13,7 +13,6 @@ import {
   unpackArchive,
   unpackedSize,
   zipArchive,
-  type TreeEntry,
   type TreeLimits,
 } from './folder-archive.ts'
 
@@ -73,6 +72,9 @@ export function assetIdentity(clipId: string, sourcePath: string, index: number)
   const id = createHash('sha256').update([clipId, index, originalName].join('\0')).digest('hex').slice(0, 24)
   return { id, originalName }
 }
+
+/** The source may be edited while its copy is taken: the next one is mostly whole. */
+const MOST_TRIES = 2
 
 /** Capture and sync work on the same folders, each with a store of its own: work on one target is done once for both. */
 const running = new Map<string, Promise<unknown>>()
@@ -137,9 +139,13 @@ export class AssetStore {
    * Keeps the `index`-th source of a clip. A finished snapshot is used again unless the source has changed since.
    * Rejects with an `AssetError`.
    */
-  prepareOne(clipId: string, sourcePath: string, index: number): Promise<LocalAsset> {
+  async prepareOne(clipId: string, sourcePath: string, index: number): Promise<LocalAsset> {
     const { id, originalName } = assetIdentity(clipId, sourcePath, index)
     const folder = join(this.#clipFolder(this.#rootDir, clipId), id)
+    // A copy that is being taken since before this call may be that of an older version.
+    const earlier = await (running.get(folder) as Promise<LocalAsset> | undefined)?.catch(() => null)
+    const isUnchanged = earlier && this.#isUnchanged(sourcePath, earlier.snapshotPath, earlier.kind)
+    if (await isUnchanged?.catch(() => false)) return earlier!
     return once(folder, async () => {
       try {
         const name = safeSegment(originalName, 'file')
@@ -147,9 +153,7 @@ export class AssetStore {
         const filePath = join(folder, isOwnName ? OWN_NAME_FOLDER : '', name)
         const archivePath = join(folder, ARCHIVE_NAME)
         await mkdir(dirname(filePath), { recursive: true, mode: 0o700 })
-        const snapshot =
-          (await this.#finishedSnapshot(sourcePath, filePath, archivePath)) ??
-          (await this.#takeSnapshot(sourcePath, filePath, archivePath))
+        const snapshot = await this.#snapshotOf(sourcePath, filePath, archivePath)
         const { kind, path: snapshotPath, logicalSize, storedSize, sha256 } = snapshot
         return {
           id,
@@ -270,32 +274,39 @@ export class AssetStore {
     return folder
   }
 
+  async #snapshotOf(sourcePath: string, filePath: string, archivePath: string): Promise<Snapshot> {
+    const finished = await this.#finishedSnapshot(sourcePath, filePath, archivePath)
+    if (finished) return finished
+    for (let tries = 1; ; tries++) {
+      const snapshot = await this.#takeSnapshot(sourcePath, filePath, archivePath)
+      // A folder may have taken the place of a file, or the other way round.
+      await rm(snapshot.kind === 'file' ? archivePath : filePath, { force: true })
+      if (tries === MOST_TRIES || (await this.#isUnchanged(sourcePath, snapshot.path, snapshot.kind))) return snapshot
+    }
+  }
+
   async #finishedSnapshot(sourcePath: string, filePath: string, archivePath: string): Promise<Snapshot | null> {
     const path = (await isThere(filePath)) ? filePath : (await isThere(archivePath)) ? archivePath : null
     if (!path) return null
-    const kept = await stat(path)
     const kind = path === filePath ? 'file' : 'directory'
-    // Without its source, the copy is all there is.
-    const source = await this.withReadTimeout('reading file metadata', () => lstat(sourcePath)).catch(() => null)
-    if (source) {
-      const isSameKind = source.isDirectory() === (kind === 'directory')
-      const changedAt = isSameKind ? await this.#changedAt(sourcePath, source) : NaN
-      const isSameSize = kind === 'directory' || source.size === kept.size
-      if (!isSameSize || !(Math.abs(changedAt - kept.mtimeMs) < TIME_TOLERANCE_MS)) {
-        // What takes its place may lie under the other name.
-        if (!isSameKind) await rm(path, { force: true })
-        return null
-      }
-    }
-    const logicalSize = kind === 'file' ? kept.size : await unpackedSize(path)
-    return { kind, path, logicalSize, storedSize: kept.size, sha256: await sha256File(path) }
+    if (!(await this.#isUnchanged(sourcePath, path, kind))) return null
+    const { size } = await stat(path)
+    const logicalSize = kind === 'file' ? size : await unpackedSize(path)
+    return { kind, path, logicalSize, storedSize: size, sha256: await sha256File(path) }
   }
 
-  /** When a source was last written to; for a folder, when anything in it was. */
-  async #changedAt(sourcePath: string, source: Stats): Promise<number> {
-    if (!source.isDirectory()) return source.mtimeMs
+  /** Whether a source still is what was kept of it. One that has gone is: its copy is all there is. */
+  async #isUnchanged(sourcePath: string, keptPath: string, kind: LocalAsset['kind']): Promise<boolean> {
+    const [source, kept] = await Promise.all([
+      this.withReadTimeout('reading file metadata', () => lstat(sourcePath)).catch(() => null),
+      stat(keptPath).catch(() => null),
+    ])
+    if (!source || !kept) return kept !== null
+    if (source.isDirectory() !== (kind === 'directory')) return false
+    const isSameTime = (changedAt: number) => Math.abs(changedAt - kept.mtimeMs) < TIME_TOLERANCE_MS
+    if (!source.isDirectory()) return source.size === kept.size && isSameTime(source.mtimeMs)
     const tree = await this.withReadTimeout('scanning folder', (alive) => scanTree(sourcePath, this.#limits, alive))
-    return newestChange(source, tree.entries)
+    return isSameTime(Math.max(source.ctimeMs, tree.changedAt))
   }
 
   async #takeSnapshot(sourcePath: string, filePath: string, archivePath: string): Promise<Snapshot> {
@@ -320,7 +331,7 @@ export class AssetStore {
 
   async #archiveFolder(sourcePath: string, archivePath: string, source: Stats): Promise<Snapshot> {
     const tree = await this.withReadTimeout('scanning folder', (alive) => scanTree(sourcePath, this.#limits, alive))
-    const changedAt = newestChange(source, tree.entries)
+    const changedAt = Math.max(source.ctimeMs, tree.changedAt)
     const archiveIt = (compress: boolean) =>
       this.withReadTimeout('archiving folder', (alive, signal) => {
         const zip = zipArchive(tree.entries, alive, compress)
@@ -351,9 +362,6 @@ export class AssetStore {
 }
 
 const clipFolderName = (clipId: string) => safeSegment(clipId, 'clip')
-
-const newestChange = ({ mtimeMs }: Stats, entries: readonly TreeEntry[]): number =>
-  entries.reduce((newest, { modifiedAt }) => Math.max(newest, modifiedAt.getTime()), Math.floor(mtimeMs))
 
 /** Whether a folder was unpacked from its archive as that is now, or from one that has gone. */
 async function isAsNew(folder: string, archivePath: string): Promise<boolean> {

@@ -55,14 +55,18 @@ function archiveNames(names: readonly string[]): (name: string) => string {
   return (name) => changed.get(name) ?? name
 }
 
-/** Lists all that is in a folder, the folder's own name left out. Links fail: they may lead anywhere. */
+/**
+ * Lists all that is in a folder, the folder's own name left out, and says when something there was last changed. Links
+ * fail: they may lead anywhere.
+ */
 export async function scanTree(
   root: string,
   limits: TreeLimits,
   onRead?: () => void,
-): Promise<{ size: number; entries: TreeEntry[] }> {
+): Promise<{ size: number; changedAt: number; entries: TreeEntry[] }> {
   const entries: TreeEntry[] = []
   let size = 0
+  let changedAt = 0
   const scan = async (folder: string, prefix: string, depth: number): Promise<void> => {
     if (depth > limits.maxDepth) throw new Error(`folder exceeds ${limits.maxDepth} levels`)
     const names = await readdir(folder)
@@ -72,6 +76,8 @@ export async function scanTree(
       const path = join(folder, name)
       const found = await lstat(path)
       onRead?.()
+      // A file may be replaced by one that was written earlier.
+      changedAt = Math.max(changedAt, found.ctimeMs)
       const entry = { name: prefix + nameInArchive(name), mode: found.mode, modifiedAt: found.mtime }
       if (found.isSymbolicLink()) throw new Error(`symbolic links are not supported: ${name}`)
       if (found.isDirectory()) {
@@ -85,7 +91,7 @@ export async function scanTree(
     }
   }
   await scan(root, '', 0)
-  return { size, entries }
+  return { size, changedAt, entries }
 }
 
 /** A zip archive as it is made: each file is opened when its turn comes. `onRead` hears of each piece read. */

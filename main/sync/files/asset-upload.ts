@@ -1,4 +1,4 @@
-import { rename, rm } from 'node:fs/promises'
+import { rename, rm, stat, utimes } from 'node:fs/promises'
 import { existsSync } from 'node:fs'
 import type { ClipboardItem, FileTransfer, LocalAsset } from '../../../packages/shared/clip.ts'
 import { shownText } from '../../core/shown-text.ts'
@@ -64,6 +64,13 @@ function skipOf(path: string, index: number, error: unknown): { skipped: Skipped
   }
 }
 
+/** Times are rounded on their way through some file systems. */
+const isFrom = (time: Date, path: string): Promise<boolean> =>
+  stat(path).then(
+    ({ mtimeMs }) => Math.abs(mtimeMs - time.getTime()) < 2,
+    () => false,
+  )
+
 /** Went up readable before the account was encrypted, and can be sent again from here. */
 export function hasToBeSealed(context: SyncContext, userId: string, clip: ClipboardItem): boolean {
   if (!keyFor(context, userId) || assetsIn(userId, clip.metadata).every(({ encrypted }) => encrypted)) return false
@@ -79,11 +86,13 @@ export function createAssetUpload(
 ): Pick<FileSync, 'prepareFileAssets'> {
   const { assets, library, session, storageGate } = context
 
-  /** The copy that goes up: a sealed one of an earlier run is good for as long as the key is the same. */
+  /** The copy that goes up: a sealed one of an earlier run is good for as long as key and file are the same. */
   async function sealedCopy({ clip, userId, move }: Upload, asset: LocalAsset): Promise<string | null> {
     const key = keyFor(context, userId)
     const sealedPath = `${asset.snapshotPath}.v2.enc`
-    if (key && (await isSealedWith(sealedPath, key, asset.storedSize))) return sealedPath
+    const { mtime } = await stat(asset.snapshotPath)
+    const isOfThis = await isFrom(mtime, sealedPath)
+    if (key && isOfThis && (await isSealedWith(sealedPath, key, asset.storedSize))) return sealedPath
     await rm(sealedPath, { force: true })
     if (!key && needsKey(context, userId)) throw new E2eeLockedWriteError()
     if (!key) return null
@@ -94,6 +103,7 @@ export function createAssetUpload(
     await encryptFileChunked(asset.snapshotPath, partial, key, undefined, (done, total) =>
       move(asset.logicalSize, 'sealing', done, total),
     )
+    await utimes(partial, mtime, mtime)
     await rename(partial, sealedPath)
     return sealedPath
   }

@@ -198,6 +198,18 @@ it('leaves an upload waiting when the connection is lost, and goes on with what 
   ])
 })
 
+it('sends what was copied last after the upload of another version was cut off', async () => {
+  const key = randomBytes(32)
+  const [a, b] = [await device({ key }), await device({ key })]
+  vi.spyOn(a.connection.objects, 'upload').mockRejectedValueOnce(new CloudError('unavailable', 'The cloud is away.'))
+  const notes = source('notes.txt', 'first')
+  const id = await a.copyFilesForReal(notes)
+  expect(a.pendingPushes()).toEqual([id])
+  writeFileSync(notes, 'other')
+  await a.copyFilesForReal(notes)
+  expect((await b.fetch(id)).flatMap(contents)).toEqual([['notes.txt', 'other']])
+})
+
 it('says here and elsewhere which files stay behind, and tries those again when asked', async () => {
   const [a, b] = [await device(), await device()]
   // Names that sound like reasons.

@@ -52,7 +52,7 @@ let answer: (method: string, count: number) => ReturnType<StandInCloud['answerIn
 
 const job = async () => (await transfers.list())[0]
 const identity = { clipId: 'one', assetId: 'a' }
-const metadata = { assetKind: 'file' }
+const metadata: Record<string, string> = { assetKind: 'file' }
 function send(more: Partial<UploadRoad> = {}, storedSize = content.length, onProgress = vi.fn()) {
   const file = { localPath: join(folder, 'file'), storagePath, storedSize, metadata, identity, onProgress }
   return resumableUploadFile({ cloud, transfers, pause, ...more }, file)
@@ -114,12 +114,15 @@ it('believes only what the cloud says that it has', async () => {
   expect(hasArrived()).toBe(true)
 })
 
-it('never goes on with another file or for another place', async () => {
+it.each([
+  ['another place', () => void (storagePath += '-moved')],
+  ['another version of the file', () => void (metadata.sha256 = 'of the edited file')],
+])('never goes on with an upload for %s', async (_name, change) => {
   answer = (_method, count) => (count > 2 ? { status: 503, body: {} } : null)
   await expect(send()).rejects.toMatchObject({ code: 'internal-error' })
   answer = () => null
   requests = []
-  storagePath += '-moved'
+  change()
   await send()
   expect(requests[0]).toBe('POST')
   expect(hasArrived()).toBe(true)

@@ -111,14 +111,19 @@ async function startSession({ cloud, stallMs }: UploadRoad, file: UploadedFile):
 
 /** The job of an earlier run where it was about the same file at the same place, else a new one. */
 async function takeUpJob(transfers: TransferStore, file: UploadedFile): Promise<TransferJob> {
-  const { localPath, storagePath, storedSize: totalBytes, identity } = file
+  const { localPath, storagePath, storedSize: totalBytes, identity, metadata } = file
   const { clipId, assetId } = identity ?? { clipId: storagePath, assetId: storagePath }
   const id = identity ? `${clipId}:${assetId}:upload` : `${storagePath}:upload`
   const known = await transfers.get(id)
-  const isSame = known?.localPath === localPath && known.totalBytes === totalBytes && known.storagePath === storagePath
-  const now = Date.now()
   const target = { id, clipId, assetId, direction: 'upload', localPath, storagePath, totalBytes } as const
-  const job = isSame ? known : { ...target, offset: 0, attempts: 0, createdAt: now, updatedAt: now }
+  const sha256 = metadata?.sha256
+  const isSame =
+    known?.localPath === localPath &&
+    known.totalBytes === totalBytes &&
+    known.storagePath === storagePath &&
+    known.sha256 === sha256
+  const now = Date.now()
+  const job = isSame ? known : { ...target, sha256, offset: 0, attempts: 0, createdAt: now, updatedAt: now }
   return transfers.put({ ...job, state: 'running', error: undefined, retryAt: undefined })
 }
 
