@@ -8,6 +8,7 @@ describe('a recovery code', () => {
     'misread: DJN6-4IB5-XAA4-F9X4-FXKE',
     'keep djn6 41b5 xaa4 f9x4 fxke safe',
     'DJN6\n41B5\nXAA4\nF9X4\nFXKE',
+    '1. DJN6\n2. 41B5\n3. XAA4\n4. F9X4\n5. FXKE',
     'code_DJN6.41B5.XAA4.F9X4.FXKE',
     'DJN6, 41B5, XAA4, F9X4, FXKE',
     'DJN64 1B5XA A4F9X 4FXKE',

@@ -4,13 +4,13 @@
 const RECOVERY_CODE = /\b[\dA-Z]{4}(?:-[\dA-Z]{4}){4}\b/
 
 /**
- * The code opens the account also as people write it down: in small letters, with blanks, lines or dots between the
- * groups, or with nothing. Short words and hex dumps look the same, but words don't mix letters and digits, and dumps
- * end at "f".
+ * The code opens the account also as people write it down: in small letters, with blanks, dots or numbered lines
+ * between the groups, or with nothing. Short words and hex dumps look the same, but words don't mix letters and digits,
+ * and dumps end at "f".
  */
 const SYMBOL = String.raw`[\da-hjkmnp-tv-z]`
 const GROUP = `${SYMBOL}{4}`
-const GAP = String.raw`[\s._/:|–—-]{1,3}`
+const GAP = String.raw`(?:[\s._/:|–—-]{1,3}|\s\d[.)]\s)`
 const HAS_MIXED_GROUP = String.raw`(?=(?:${GROUP}${GAP}){0,4}(?:\d{1,3}[a-z]|[a-z]{1,3}\d))`
 const IS_NO_DUMP = String.raw`(?=[\da-f\s._/:|–—-]{0,23}[g-z])`
 const NOTED_CODE = new RegExp(
