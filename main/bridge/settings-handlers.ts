@@ -2,6 +2,7 @@ import { resolveConfirmCopy } from '../../packages/shared/settings-catalogue/con
 import { getSettingItem } from '../../packages/shared/settings-catalogue/settings-catalogue.ts'
 import type { AiSwitch } from '../../packages/shared/vellumate-api.ts'
 import { getSettings } from '../core/settings-store.ts'
+import { followLoginItem } from '../services/open-at-login.ts'
 import type { CoreServices } from '../services/core-services.ts'
 import type { RequestHandlers } from './bridge-transport.ts'
 import type { SettingsChanges } from '../services/settings-changes.ts'
@@ -27,7 +28,11 @@ export function settingsHandlers({ library, desktop, overlay }: SettingsServices
   }
 
   return {
-    'settings:get': () => getSettings(),
+    'settings:get': async (asking) => {
+      if (asking.kind === 'settings')
+        await followLoginItem(desktop).catch((error) => console.warn('[startup] the log-in item stays unknown:', error))
+      return getSettings()
+    },
     'settings:update': (_asking, partial) => changes.update(partial),
     'ai:turnOn': async (_asking, what) =>
       !getSettings()[what] && (await isAgreed(what))

@@ -1,6 +1,5 @@
 import { spawn } from 'node:child_process'
-import { existsSync } from 'node:fs'
-import { mkdir, rename, rm, writeFile } from 'node:fs/promises'
+import { mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { appFolders, builtPath } from '../folders.ts'
 import type { LoginItem } from '../login.ts'
@@ -49,6 +48,9 @@ export async function offerProgram({ isPackaged }: { isPackaged: boolean }): Pro
   tool.on('error', () => console.warn('[desktop] links open no Vellumate: xdg-utils is missing'))
 }
 
+/** How the desktops' own lists of start-up programs turn an entry off. */
+const TURNED_OFF = /^(?:Hidden\s*=\s*true|X-(?:GNOME|MATE)-Autostart-enabled\s*=\s*false)\s*$/im
+
 const autostartFile = () => join(dirname(appFolders().data), 'autostart', ENTRY)
 
 export class LinuxLoginItem implements LoginItem {
@@ -63,6 +65,7 @@ export class LinuxLoginItem implements LoginItem {
   }
 
   async getLoginItem(): Promise<boolean> {
-    return existsSync(autostartFile())
+    const entry = await readFile(autostartFile(), 'utf8').catch(() => 'Hidden=true')
+    return !TURNED_OFF.test(entry)
   }
 }
