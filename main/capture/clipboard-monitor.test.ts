@@ -338,6 +338,21 @@ describe('what is no new copy', () => {
     expect(stored()[0]).toBe('Kind words')
   })
 
+  it('is a file of another device that was pasted before the next start', async () => {
+    const { id } = database.upsertItem({ type: 'file', content: '', metadata: { deviceId: 'laptop' }, remote: true })
+    await copy('newer')
+    const path = join(folder, 'Vellumate/vellumate-files', id, 'asset/notes.txt')
+    mkdirSync(dirname(path), { recursive: true })
+    writeFileSync(path, 'notes')
+    monitor.stop()
+    desktop.clipboard.copy({ raw: { 'text/uri-list': Buffer.from(`file://${path}`) } })
+    const stillThere = vi.fn()
+    newMonitor().setOnStillThere(stillThere)
+    monitor.start()
+    await monitor.captureNow()
+    expect([database.countActiveItems(), stillThere.mock.calls]).toEqual([2, [[id]]])
+  })
+
   it('is an older clip that the desktop puts back when the program behind a newer one ends', async () => {
     const onStillThere = vi.fn()
     monitor.setOnStillThere(onStillThere)

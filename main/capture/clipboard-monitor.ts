@@ -31,7 +31,15 @@ import { reconcileStuckFileTransfers } from './file-transfers.ts'
 import type { ForegroundSource } from './sources/foreground-source.ts'
 import { DEFAULT_IGNORE_SETTINGS, shouldIgnoreCopy, type IgnoreSettings } from './ignore-rules.ts'
 import { countsAsOwnWrite, DEFAULT_COPY_RULES, judgeCopy, type CopyVerdict } from './judge-copy.ts'
-import { isRestOf, isShareLink, lastOnClipboard, LOOKED_BACK, wasExpanded, wasPutBack } from './left-over.ts'
+import {
+  isRestOf,
+  isShareLink,
+  lastOnClipboard,
+  LOOKED_BACK,
+  ownerOfKeptFiles,
+  wasExpanded,
+  wasPutBack,
+} from './left-over.ts'
 import { hydratePendingImages } from './pending-images.ts'
 import type { SharedClipboard } from './clipboard/shared-clipboard.ts'
 import { sweepClearCopies } from './clipboard/sweep-clear-copies.ts'
@@ -427,12 +435,15 @@ export class ClipboardMonitor {
     const isPutBack = wasPutBack(formats)
     const knownHash = isFirstRead || isPutBack ? database.hashOf(clip) : ''
     const newest = isFirstRead || isPutBack ? database.getAllItems(LOOKED_BACK) : []
-    const stillThere = (isPutBack ? newest : lastOnClipboard(newest, getDeviceId())).find(
-      (last) => last.hash === knownHash || isRestOf(clip, last),
-    )
+    const owner = isFirstRead || isPutBack ? ownerOfKeptFiles(clip) : null
+    const stillThere = owner
+      ? database.getListItem(owner)
+      : (isPutBack ? newest : lastOnClipboard(newest, getDeviceId())).find(
+          (last) => last.hash === knownHash || isRestOf(clip, last),
+        )
     const isOurs = isFirstRead && (isShareLink(clip) || wasExpanded(clip, database.listSnippets()))
     const isLeftOver =
-      isPutBack || !!stillThere || isOurs || (isFirstRead && database.hasOnlyDeletedItemWithHash(knownHash))
+      isPutBack || !!stillThere || !!owner || isOurs || (isFirstRead && database.hasOnlyDeletedItemWithHash(knownHash))
     const isPicture = clip.type === 'image'
     const hash = isPicture && !(await seen.wasPicture(clip)) ? contentHash(clip) : clipIdentityHash(clip)
     const isSynced = isPicture && (await this.#isFromOtherDevice(clip, now))

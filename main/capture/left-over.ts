@@ -1,7 +1,10 @@
 /** What lies on the clipboard without having been copied: when the program starts, or since another one ended. */
+import { join, relative, sep } from 'node:path'
 import type { CapturedClip, ClipboardItem } from '../../packages/shared/clip.ts'
 import { holdsShareLink } from '../../packages/shared/key-texts.ts'
 import { dataUrlBytes } from '../core/pictures.ts'
+import { isWithin } from '../core/safe-segment.ts'
+import { appFolders } from '../../platform/folders.ts'
 import { toPlainText } from './clipboard/html-text.ts'
 import { storedPaths } from './files/file-clips.ts'
 
@@ -24,6 +27,20 @@ export const lastOnClipboard = (newest: readonly ClipboardItem[], deviceId: stri
 export function isRestOf(clip: CapturedClip, last: ClipboardItem): boolean {
   const text = clip.type === 'image' || clip.type === 'file' ? '' : toPlainText(clip).trim()
   return text !== '' && text === textFlavour(last).trim()
+}
+
+/** In each of them, a clip's files lie in a folder that is named by the clip's id. */
+const FOLDERS_OF_KEPT_FILES = ['vellumate-files', 'vellumate-assets/materialized', 'vellumate-assets']
+
+/**
+ * The id of the clip whose files these are, where they lie in the program's own folders: another device's, or a copy of one
+ * that has gone. The program has put them on the clipboard itself.
+ */
+export function ownerOfKeptFiles(clip: CapturedClip): string | null {
+  const [path] = clip.type === 'file' ? storedPaths(clip) : []
+  if (!path) return null
+  const folder = FOLDERS_OF_KEPT_FILES.map((name) => join(appFolders().data, name)).find((one) => isWithin(one, path))
+  return folder ? relative(folder, path).split(sep)[0]! : null
 }
 
 /** A link that was made for somebody else: a clip would bring its key to the cloud. */
