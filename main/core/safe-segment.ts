@@ -1,4 +1,4 @@
-import { extname, isAbsolute, relative, sep } from 'node:path'
+import { extname, isAbsolute, parse, relative, sep } from 'node:path'
 
 const MAX_UNITS = 180
 /** File systems take 255 bytes; the rest is for what is appended while a file is written. */
@@ -28,6 +28,20 @@ export function safeSegment(value: string, fallback: string): string {
       .trim(),
   )
   return /^\.+$/.test(name) ? '_' : name || fallback
+}
+
+/** Names as `clean` makes them, for files that end in one folder: two that would become equal stay two. */
+export function distinctNames(names: readonly string[], clean: (name: string) => string): string[] {
+  const taken = new Set(names.filter((name) => clean(name) === name))
+  return names.map((name) => {
+    const cleaned = clean(name)
+    if (cleaned === name) return name
+    const { name: stem, ext } = parse(cleaned)
+    let free = cleaned
+    for (let count = 2; taken.has(free); count++) free = `${stem} (${count})${ext}`
+    taken.add(free)
+    return free
+  })
 }
 
 /** Whether a path lies in a folder, or is the folder. */

@@ -70,7 +70,7 @@ it('copies an edited source again, executable as before', async () => {
   writeFileSync(path, 'echo 2')
   const { snapshotPath } = await store.prepareOne('clip', path, 0)
   expect(readFileSync(snapshotPath, 'utf8')).toBe('echo 2')
-  expect(statSync(snapshotPath).mode & 0o777).toBe(0o700)
+  expect(statSync(snapshotPath).mode & 0o777).toBe(0o755)
 
   const tools = dirname(source('tools/run.sh', '1'))
   chmodSync(join(tools, 'run.sh'), 0o755)

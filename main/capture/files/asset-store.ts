@@ -322,8 +322,8 @@ export class AssetStore {
         if (total > maxLogicalBytes) throw logicalLimitError(maxLogicalBytes) // It grew under the copy.
       })
       const file = createReadStream(sourcePath, { highWaterMark: CHUNK_BYTES })
-      // A program that was copied can be run from its copy.
-      const mode = source.mode & 0o100 ? 0o700 : 0o600
+      // Pasted from here, it has the rights of the original. This folder is the user's alone.
+      const mode = (source.mode & 0o777) | 0o600
       return write(file, copied, filePath, { signal, mode, changedAt: source.mtimeMs })
     })
     return { kind: 'file', path: filePath, logicalSize: copy.storedSize, ...copy }

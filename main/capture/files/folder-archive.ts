@@ -1,11 +1,11 @@
 import { createReadStream, createWriteStream } from 'node:fs'
 import { lstat, mkdir, readdir, stat } from 'node:fs/promises'
-import { dirname, join, parse } from 'node:path'
+import { dirname, join } from 'node:path'
 import { Transform, type Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import { getFileNameLowLevel, openPromise, type Entry } from 'yauzl'
 import { ZipFile } from 'yazl'
-import { isWithin } from '../../core/safe-segment.ts'
+import { distinctNames, isWithin } from '../../core/safe-segment.ts'
 
 export interface TreeLimits {
   /** Sum of the sizes of all files. */
@@ -38,22 +38,8 @@ export function logicalLimitError(maxLogicalBytes: number): Error {
   return new Error(`asset exceeds the ${label} logical source limit`)
 }
 
-/**
- * Names as an archive can hold them: in one, a colon may stand for a drive, and a backslash for a folder. Two that would
- * become equal stay two.
- */
-function archiveNames(names: readonly string[]): (name: string) => string {
-  const taken = new Set(names)
-  const changed = new Map<string, string>()
-  for (const name of names.filter((one) => /[:\\]/.test(one))) {
-    const { name: stem, ext } = parse(name.replace(/[:\\]/g, '_'))
-    let free = stem + ext
-    for (let count = 2; taken.has(free); count++) free = `${stem} (${count})${ext}`
-    taken.add(free)
-    changed.set(name, free)
-  }
-  return (name) => changed.get(name) ?? name
-}
+/** In an archive, a colon may stand for a drive, and a backslash for a folder. */
+const nameInArchive = (name: string): string => name.replace(/[:\\]/g, '_')
 
 /**
  * Lists all that is in a folder, the folder's own name left out, and says when something there was last changed. Links
@@ -70,15 +56,15 @@ export async function scanTree(
   const scan = async (folder: string, prefix: string, depth: number): Promise<void> => {
     if (depth > limits.maxDepth) throw new Error(`folder exceeds ${limits.maxDepth} levels`)
     const names = await readdir(folder)
-    const nameInArchive = archiveNames(names)
-    for (const name of names) {
+    const namesInArchive = distinctNames(names, nameInArchive)
+    for (const [at, name] of names.entries()) {
       if (entries.length >= limits.maxEntries) throw new Error(`folder exceeds ${limits.maxEntries} entries`)
       const path = join(folder, name)
       const found = await lstat(path)
       onRead?.()
       // A file may be replaced by one that was written earlier.
       changedAt = Math.max(changedAt, found.ctimeMs)
-      const entry = { name: prefix + nameInArchive(name), mode: found.mode, modifiedAt: found.mtime }
+      const entry = { name: prefix + namesInArchive[at]!, mode: found.mode, modifiedAt: found.mtime }
       if (found.isSymbolicLink()) throw new Error(`symbolic links are not supported: ${name}`)
       if (found.isDirectory()) {
         entries.push({ ...entry, name: `${entry.name}/`, size: 0 })

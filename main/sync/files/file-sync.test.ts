@@ -198,6 +198,17 @@ it('leaves an upload waiting when the connection is lost, and goes on with what 
   ])
 })
 
+it('keeps files apart whose names become equal here', async () => {
+  const [a, b] = [await device(), await device()]
+  const names = ['a:b.txt', 'a_b.txt', 'a?b.txt']
+  const paths = await b.fetch(await a.copyFiles(...names.map((name) => source(name))))
+  expect(paths.flatMap(contents)).toEqual([
+    ['a_b (2).txt', 'a:b.txt'],
+    ['a_b.txt', 'a_b.txt'],
+    ['a_b (3).txt', 'a?b.txt'],
+  ])
+})
+
 it('sends what was copied last after the upload of another version was cut off', async () => {
   const key = randomBytes(32)
   const [a, b] = [await device({ key }), await device({ key })]

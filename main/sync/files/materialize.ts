@@ -1,9 +1,9 @@
-import { mkdir, open as openFile, rename, rm, stat } from 'node:fs/promises'
+import { chmod, mkdir, open as openFile, rename, rm, stat } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import type { ClipboardItem } from '../../../packages/shared/clip.ts'
 import { appFolders } from '../../../platform/folders.ts'
 import { sha256File } from '../../core/file-hash.ts'
-import { safeSegment } from '../../core/safe-segment.ts'
+import { distinctNames, safeSegment } from '../../core/safe-segment.ts'
 import { shownText } from '../../core/shown-text.ts'
 import { keyFor } from '../documents/clip-documents.ts'
 import type { Cloud } from '../../cloud/cloud.ts'
@@ -125,6 +125,8 @@ export function createDownloads(context: SyncContext, transfers: TransferStore) 
         if (offset === 0) throw error
         await fetchFrom(0)
       })
+      // What is pasted from here has the rights of any other file. This folder is the user's alone.
+      await chmod(plain, 0o644)
       // The cloud's may be removed next.
       const whole = await openFile(plain, 'r')
       await whole.sync().finally(() => whole.close())
@@ -150,11 +152,10 @@ export function createDownloads(context: SyncContext, transfers: TransferStore) 
     return false
   }
 
-  async function materializeAsset(clip: ClipboardItem, asset: FileAsset, move: Move): Promise<string> {
+  async function materializeAsset(clip: ClipboardItem, asset: FileAsset, name: string, move: Move): Promise<string> {
     const folder = join(appFolders().data, 'vellumate-files', safeSegment(clip.id, 'clip'), managedFileName(asset.id))
     await mkdir(folder, { recursive: true, mode: 0o700 })
     const isFolder = asset.kind === 'directory'
-    const name = managedFileName(asset.originalName)
     const target = join(folder, isFolder ? besides(name, 'transport.zip') : name)
     const moveFolder: Move = (step, done, total) =>
       move(step === 'receiving' || step === 'opening' ? `${step} folder` : step, done, total)
@@ -191,9 +192,16 @@ export function createDownloads(context: SyncContext, transfers: TransferStore) 
     }, total)
     try {
       const paths: string[] = []
+      // They are pasted into one folder.
+      const names = distinctNames(
+        remote.map(({ originalName }) => originalName),
+        managedFileName,
+      )
       for (const [index, asset] of remote.entries()) {
         const size = sizes[index]!
-        paths.push(await materializeAsset(clip, asset, (step, done, all) => rising.move(size, step, done, all)))
+        paths.push(
+          await materializeAsset(clip, asset, names[index]!, (step, done, all) => rising.move(size, step, done, all)),
+        )
         rising.finish(size)
       }
       storePaths(context, clip.id, paths)
