@@ -69,8 +69,9 @@ export class Page {
     this.view = new WebKit2.WebView(
       opener ? { ...common, related_view: opener.view } : { ...common, web_context: context },
     )
-    // Else the toolkit tells screen readers a moment later that the view has the focus, and they leave what has it in the page.
-    this.view.get_accessible()?.set_role(Atk.Role.REDUNDANT_OBJECT)
+    // Else the toolkit tells screen readers a moment later that the view has the focus, and they leave what has it in the
+    // page. Asked for before it has a parent, the accessible would never have one, and readers would lose the window.
+    this.view.connect('parent-set', () => void this.view.get_accessible()?.set_role(Atk.Role.REDUNDANT_OBJECT))
     this.view.connect('context-menu', () => true)
     this.view.connect('decide-policy', (_view: WebView, decision: PolicyDecision, type: number) =>
       this.#decide(decision, type),
