@@ -99,6 +99,8 @@ export interface DesktopWindow extends EventSource<WindowEvents> {
   capturePage(): Promise<Uint8Array>
   /** The user pressed on a part of the page that moves the window: it follows the pointer until the button is up. */
   beginMove(): Promise<void>
+  /** Has a message of the page read out, if a screen reader runs. */
+  say(text: string): Promise<void>
 }
 
 export type PagePermission = 'clipboard-read' | 'clipboard-sanitized-write' | 'notifications' | 'media'

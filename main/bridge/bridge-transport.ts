@@ -8,6 +8,7 @@ import {
   type BridgeLaunch,
   type CoreMessage,
   MOVE_WINDOW,
+  SAY,
   type PageMessage,
 } from '../../packages/shared/bridge-messages.ts'
 import type { Desktop } from '../../platform/desktop.ts'
@@ -64,6 +65,7 @@ export class Bridge {
 
   constructor(readonly platform: string) {
     this.#handlers.set(MOVE_WINDOW, (asking) => asking.beginMove())
+    this.#handlers.set(SAY, (asking, text) => asking.say(String(text)))
     onSocket((request, socket, head) => this.#accept(request, socket, head))
   }
 

@@ -24,3 +24,6 @@ export type CoreMessage =
 
 /** The page asks for the window to follow the pointer. */
 export const MOVE_WINDOW = 'window:beginMove'
+
+/** The page asks for a message to be read out, if a screen reader runs. */
+export const SAY = 'window:say'

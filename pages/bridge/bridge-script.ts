@@ -1,8 +1,9 @@
-import { type BridgeLaunch, MOVE_WINDOW } from '../../packages/shared/bridge-messages.ts'
+import { type BridgeLaunch, MOVE_WINDOW, SAY } from '../../packages/shared/bridge-messages.ts'
 import { BridgeConnection } from './bridge-connection.ts'
 import { buildBridgeObject } from './bridge-object.ts'
 import { watchDragRegions } from './drag-regions.ts'
 import { MEDIA_ADDRESS } from './playable-url.ts'
+import { watchMessages } from './spoken-messages.ts'
 
 /** Written around this script by the core. */
 declare const vellumateLaunch: BridgeLaunch
@@ -13,4 +14,5 @@ if (location.origin === vellumateLaunch.origin && window === window.top) {
   Object.defineProperty(window, 'vellumate', { value: buildBridgeObject(line, vellumateLaunch), enumerable: true })
   Object.defineProperty(window, MEDIA_ADDRESS, { value: vellumateLaunch.mediaAddress })
   watchDragRegions(() => line.tell(MOVE_WINDOW, []))
+  watchMessages((text) => line.tell(SAY, [text]))
 }

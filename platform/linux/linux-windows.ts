@@ -103,6 +103,7 @@ class LinuxWindow extends Emitter<WindowEvents> implements DesktopWindow {
   consumeKeys = (accelerators: readonly string[]) => this.#do('window.consumeKeys', accelerators)
   setPageScript = (source: string) => this.#do('window.setPageScript', source)
   beginMove = () => this.#do('window.beginMove')
+  say = (text: string) => this.#do('window.say', text)
 
   loadUrl(url: string): Promise<void> {
     this.isLoading = !this.isDestroyed

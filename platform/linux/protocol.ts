@@ -62,6 +62,7 @@ export interface HelperOperations {
   'window.evaluate'(id: number, script: string): string | null
   'window.capturePage'(id: number): Uint8Array
   'window.beginMove'(id: number): void
+  'window.say'(id: number, text: string): void
 
   'screen.look'(): ScreenLook
   'screen.setDark'(dark: boolean): void

@@ -126,6 +126,7 @@ export class MemoryWindow extends Emitter<WindowEvents> implements DesktopWindow
   }
 
   beginMove = () => this.#set('beginMove', [], () => {})
+  say = (text: string) => this.#set('say', [text], () => {})
 
   /** The user presses a key while the window has the focus. True when the page was kept from seeing it. */
   press(accelerator: string): boolean {

@@ -1,4 +1,5 @@
 import cairo from 'cairo'
+import Atk from 'gi://Atk?version=1.0'
 import Gdk from 'gi://Gdk?version=3.0'
 import GLib from 'gi://GLib?version=2.0'
 import Gtk from 'gi://Gtk?version=3.0'
@@ -43,6 +44,8 @@ class HelperWindow {
   #focusedBefore: Gdk.Window | null = null
   #following = false
   #loaded = false
+  /** Kept until the next one: readers ask for its text after they were told of it. */
+  #notice: Gtk.Label | undefined
 
   constructor(
     readonly id: number,
@@ -186,6 +189,16 @@ class HelperWindow {
     if (visible) this.frame.hide()
     this.frame.set_type_hint(hint)
     if (visible) this.show(true)
+  }
+
+  /** Tells screen readers of a notice in this window: the web view keeps to itself what appears in its pages. */
+  say(text: string): void {
+    // A notice without any state would be taken for one that is gone.
+    this.#notice = new Gtk.Label({ label: text })
+    const spoken = this.#notice.get_accessible()!
+    spoken.set_role(Atk.Role.NOTIFICATION)
+    spoken.set_parent(this.frame.get_accessible()!)
+    spoken.notify_state_change(Atk.StateType.SHOWING, true)
   }
 
   /** Follows the pointer until the button is up: window managers move no window without a frame. */
@@ -333,4 +346,5 @@ export const windowOperations = {
   'window.evaluate': (id, script) => find(id).page.evaluate(script),
   'window.capturePage': (id) => find(id).page.capture(),
   'window.beginMove': (id) => find(id).beginMove(),
+  'window.say': (id, text) => find(id).say(text),
 } satisfies Served<HelperOperations>
