@@ -39,9 +39,13 @@ export function SettingsSearch({ context, query, onQuery, onPick, ref }: Setting
     [context, query],
   )
   /** The active result belongs to the query that it was chosen for. */
-  const [choice, setChoice] = useState({ query, at: 0 })
-  const active = choice.query === query ? Math.min(choice.at, results.length - 1) : 0
-  const setActive = (at: number) => setChoice({ query, at })
+  const [choice, setChoice] = useState({ query: '', at: 0, byKey: false })
+  const isChosen = choice.query === query
+  const active = isChosen ? Math.min(choice.at, results.length - 1) : 0
+  const setActive = (at: number, byKey = false) => setChoice({ query, at, byKey })
+  // Named only once an arrow key has reached it: while somebody types, a screen reader told of a result takes letters
+  // for its own keys.
+  const spoken = isChosen && choice.byKey && results[active] ? active : null
   const list = useRef<HTMLDivElement>(null)
   const id = useId()
 
@@ -55,7 +59,7 @@ export function SettingsSearch({ context, query, onQuery, onPick, ref }: Setting
     const result = results[active]
     if (step && result) {
       event.preventDefault()
-      setActive((active + step + results.length) % results.length)
+      setActive((active + step + results.length) % results.length, true)
     } else if (event.key === 'Enter' && result) {
       event.preventDefault()
       onPick(result)
@@ -80,7 +84,7 @@ export function SettingsSearch({ context, query, onQuery, onPick, ref }: Setting
           aria-expanded={isSearching}
           aria-controls={id}
           aria-autocomplete="list"
-          aria-activedescendant={results[active] && `${id}-${active}`}
+          aria-activedescendant={spoken === null ? undefined : `${id}-${spoken}`}
           autoComplete="off"
           spellCheck={false}
           value={query}
