@@ -1,9 +1,12 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { until } from '../../../test/until.ts'
 import { createMemoryDesktop } from '../../../platform/memory/memory-desktop.ts'
 import { libraryFolder, textClip } from '../../../test/library-fixture.ts'
 import { ClipboardMonitor } from '../../capture/clipboard-monitor.ts'
 import { SharedClipboard } from '../../capture/clipboard/shared-clipboard.ts'
+import { computeClipHash } from '../../core/content-hash.ts'
 import { resetSettings, updateSettings } from '../../core/settings-store.ts'
 import type { ClipboardDatabase } from '../../library/clipboard-database.ts'
 import { CurrentClip } from './current-clip.ts'
@@ -15,6 +18,7 @@ let library: ClipboardDatabase
 let desktop: ReturnType<typeof createMemoryDesktop>
 let monitor: ClipboardMonitor
 let copies: RemoteCopies
+const materializeFileClip = vi.fn<() => Promise<string[]>>()
 let seq: number
 let now: number
 
@@ -29,7 +33,7 @@ beforeEach(() => {
     library,
     clipboard,
     monitor,
-    syncEngine: { materializeFileClip: vi.fn(), resolveFullResImage: vi.fn() } as never,
+    syncEngine: { materializeFileClip, resolveFullResImage: vi.fn() } as never,
     currentClip: new CurrentClip(),
   })
   monitor.setOnCapture((clip) => {
@@ -137,6 +141,30 @@ it('keeps the newer of two copies whose events were missed, in whatever order th
   await until(() => expect(desktop.clipboard.now.text).toBe('newer'))
   await older.apply()
   expect(desktop.clipboard.now.text).toBe('newer')
+})
+
+it('brings each version of a file, also of one that the user has copied from the same path here', async () => {
+  const [mine, fetched] = ['notes.txt', 'fetched.txt'].map((name) => join(folder.folder, name))
+  for (const path of [mine!, fetched!]) writeFileSync(path, '')
+  materializeFileClip.mockResolvedValue([fetched!])
+  const hash = computeClipHash('file', JSON.stringify([mine]))
+  const comes = (sha256: string) => {
+    now += 3000
+    const metadata = { deviceId: 'phone', contentEventAt: now, files: [{ sha256 }] }
+    copies.maybeAutoCopyFromHistory(library.upsertItem({ type: 'file', content: '', hash, metadata, remote: true }))
+  }
+  const onClipboard = () => desktop.clipboard.now.bytes('text/uri-list').toString().trim()
+  comes('first')
+  await until(() => expect(onClipboard()).toBe(`file://${fetched}`))
+  await until(() => expect(desktop.dialogs.notices).toHaveLength(1))
+  comes('edited')
+  await until(() => expect(materializeFileClip).toHaveBeenCalledTimes(2), 5000)
+
+  desktop.clipboard.copy({ raw: { 'text/uri-list': Buffer.from(`file://${mine}`) } })
+  await monitor.captureNow()
+  expect(copies.isRemoteEcho({ hash })).toBe(false)
+  comes('edited once more')
+  await until(() => expect(onClipboard()).toBe(`file://${fetched}`))
 })
 
 it('takes later copies also after one of a clock that goes ahead', async () => {

@@ -15,6 +15,7 @@ import { isUnproven } from '../../../packages/shared/unproven-clips.ts'
 import { clipShelfRecency } from '../../../packages/shared/shelf-rules.ts'
 import { clipIdentityHash } from '../../capture/clipboard/clipboard-signature.ts'
 import { writeToClipboard } from '../../capture/clipboard/write-clipboard.ts'
+import { computeClipHash } from '../../core/content-hash.ts'
 import { getDeviceId } from '../../core/device-identity.ts'
 import { Limiter } from '../../core/limiter.ts'
 import { getSettings } from '../../core/settings-store.ts'
@@ -37,6 +38,13 @@ type RemoteCopiesDeps = Pick<
 
 type Outcome = 'written' | 'there' | 'unwanted'
 
+/** A file's clip has the hash of the path that was copied, and keeps it when the file is edited and copied again. */
+const versionOf = ({ hash, metadata }: ClipboardItem) => hash + JSON.stringify(metadata.files ?? '')
+
+/** By which capture knows a clip that lies on the clipboard: files of another device have paths of this one there. */
+const hashThere = (clip: ClipboardItem) =>
+  clip.type === 'file' ? computeClipHash(clip.type, clip.content) : clipIdentityHash(clip)
+
 /** Puts the newest copy of the user's other devices on this clipboard, unless the user has something newer there. */
 export function createRemoteCopies(deps: RemoteCopiesDeps) {
   const { desktop, clipboard, monitor, currentClip } = deps
@@ -44,7 +52,7 @@ export function createRemoteCopies(deps: RemoteCopiesDeps) {
   let notedCopyAt = 0
   let echo: (HandoffEcho & { deletedAt: number | null }) | null = null
   let watermark: HandoffWatermark | null = null
-  let last = { hash: '', at: 0, copiedAt: 0 }
+  let last = { version: '', at: 0, copiedAt: 0 }
   let newestOffered = 0
 
   /** Also of a copy that the user's rules kept out of the library. */
@@ -52,7 +60,7 @@ export function createRemoteCopies(deps: RemoteCopiesDeps) {
     const { lastHashFromOwnWrite, lastHashSeenAt } = clipboard.seen
     return Math.max(notedCopyAt, lastHashFromOwnWrite ? 0 : lastHashSeenAt)
   }
-  const isRepeat = ({ hash }: ClipboardItem) => hash === last.hash && Date.now() - last.at < REPEAT_GUARD_MS
+  const isRepeat = (clip: ClipboardItem) => versionOf(clip) === last.version && Date.now() - last.at < REPEAT_GUARD_MS
   const isWanted = () => getSettings().cloudSyncEnabled && getSettings().autoCopyRemoteClipboard
 
   const hasUnseenCopy = () => clipboard.port.serial !== null && clipboard.port.serial !== clipboard.seen.lastSerial
@@ -61,7 +69,7 @@ export function createRemoteCopies(deps: RemoteCopiesDeps) {
     const { port, seen } = clipboard
     // A copy of the user's that capture has yet to see must neither be lost nor be overwritten.
     if (port.serial === null || hasUnseenCopy()) await monitor.captureNow()
-    return clip.type === 'image' ? seen.wasPicture(clip) : seen.lastHash === clipIdentityHash(clip)
+    return clip.type === 'image' ? seen.wasPicture(clip) : seen.lastHash === hashThere(clip)
   }
 
   /** What takes long, such as fetching files, goes first: the clipboard is asked again right before it is written. */
@@ -74,12 +82,16 @@ export function createRemoteCopies(deps: RemoteCopiesDeps) {
       if (!isThere && (!isStillWanted() || copiedAt < last.copiedAt)) return 'unwanted'
       if (!isThere) {
         const { pasteWithoutFormatting: plainTextOnly } = getSettings()
-        const deletedAt = deps.library.getToldDeletion(clip.hash)
-        echo = { ...createHandoffEcho({ eventId: '', hash: clip.hash }), deletedAt }
+        const hash = clip.type === 'file' ? hashThere(clip) : clip.hash
+        echo = { ...createHandoffEcho({ eventId: '', hash }), deletedAt: deps.library.getToldDeletion(hash) }
         if (!(await writeToClipboard(clipboard, clip, { plainTextOnly }))) return 'unwanted'
       }
       // A clock that goes ahead must not keep the copies of all other devices away.
-      last = { hash: clip.hash, at: Date.now(), copiedAt: Math.max(Math.min(copiedAt, Date.now()), last.copiedAt) }
+      last = {
+        version: versionOf(clip),
+        at: Date.now(),
+        copiedAt: Math.max(Math.min(copiedAt, Date.now()), last.copiedAt),
+      }
       currentClip.setCurrentClipboardId(clip.id)
       return isThere ? 'there' : 'written'
     })
