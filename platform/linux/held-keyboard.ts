@@ -40,6 +40,9 @@ export class X11Keyboard {
   /** What was pressed while the keyboard was held; a program has seen none of it. */
   #heldBack: KeyEvent[] = []
   #onMark = () => {}
+  /** Modifiers that were pressed again for the user, who may have let go of them at that very moment. */
+  #pressedAgain: readonly number[] = []
+  readonly #letGo = new Set<number>()
   isOpen = true
 
   private constructor(display: Display, keys: KeyPresser, offered: Offered) {
@@ -49,6 +52,7 @@ export class X11Keyboard {
     this.#keys = keys
     this.#client.stream.unref()
     this.#client.on('event', (event) => {
+      if (event.name === 'KeyRelease') this.#letGo.add(event.keycode)
       if (event.name !== 'KeyPress') return
       if (event.keycode === MARK_KEYCODE) this.#onMark()
       else this.#heldBack.push(event)
@@ -91,13 +95,26 @@ export class X11Keyboard {
 
   /** Lets the program in front hear keys, in one go: the user's own modifiers are lifted meanwhile. */
   async #pressInFront(modifiers: readonly number[][], pressKeys: () => void): Promise<void> {
-    const keys = await answered<Uint8Array>((answer) => this.#client.QueryKeymap(answer))
+    const keys = await answered<Uint8Array>((answer) =>
+      this.#client.QueryKeymap((error, down) => {
+        this.#letGo.clear()
+        answer(error, down)
+      }),
+    )
     const isDown = (code: number) => ((keys[code >> 3] ?? 0) & (1 << (code & 7))) !== 0
     const held = MODIFIERS.flatMap((place) => modifiers[place] ?? []).filter(isDown)
     this.#client.UngrabKeyboard(CURRENT_TIME)
     this.#fake(this.#keys.KeyRelease, held)
     pressKeys()
     this.#fake(this.#keys.KeyPress, held)
+    this.#pressedAgain = held
+    this.#client.flush()
+  }
+
+  /** To be called once the server has answered something since: by then all is heard that the user let go of before. */
+  #liftLetGo(): void {
+    const codes = this.#pressedAgain.filter((code) => this.#letGo.has(code))
+    this.#fake(this.#keys.KeyRelease, codes)
     this.#client.flush()
   }
 
@@ -137,6 +154,7 @@ export class X11Keyboard {
         this.#press(modifier, key)
       })
       await this.#grab()
+      this.#liftLetGo()
     })
     await wait(INSERT_MS)
   }
@@ -153,10 +171,12 @@ export class X11Keyboard {
           if (!modifiers.flat().includes(keycode)) this.#press(...held, keycode)
         }
       }
-      await this.#pressInFront(modifiers, pressAgain)
       // A key may have come here while the keyboard was let go.
-      await this.#modifiers()
-      if (this.#heldBack.length > 0) await this.#pressInFront(modifiers, pressAgain)
+      do {
+        await this.#pressInFront(modifiers, pressAgain)
+        await this.#modifiers()
+        this.#liftLetGo()
+      } while (this.#heldBack.length > 0)
     } finally {
       this.#client.UngrabKeyboard(CURRENT_TIME)
       this.#client.flush()
