@@ -14,14 +14,14 @@ export function useHoverReveal(card: RefObject<HTMLElement | null>, id: string, 
     let wasOver = false
     let last = ''
     const onMove = (event: PointerEvent) => {
-      const { type, target, clientX: x, clientY: y } = event
+      const { type, target, clientX: x, clientY: y, screenX, screenY } = event
       const place = card.current?.getBoundingClientRect()
       const isBeside =
         type === 'pointerleave' || !place || x < place.left || x > place.right || y < place.top || y > place.bottom
       const isOver = !isBeside && target instanceof Node && card.current?.contains(target) === true
-      // Web views tell of a move that was none when something else comes to lie under the pointer.
-      const hasMoved = last !== `${x} ${y}`
-      last = `${x} ${y}`
+      // Web views tell of a move that was none when something else, or the window itself, comes to lie under the pointer.
+      const hasMoved = last !== `${screenX} ${screenY}`
+      last = `${screenX} ${screenY}`
       hasBeenBeside = isBeside || (hasBeenBeside && isOver && (wasOver || hasMoved))
       wasOver = isOver
       setPointedAt(isOver && hasBeenBeside ? key : null)
