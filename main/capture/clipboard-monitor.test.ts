@@ -320,6 +320,21 @@ describe('what is no new copy', () => {
     expect(stored()).toEqual(expect.arrayContaining([['old', 2], 'kept']))
   })
 
+  it('is a file whose kept copy still lies on the clipboard at the next start', async () => {
+    const paths = ['notes.txt', 'kept.txt'].map((name) => join(folder, name))
+    const copyFile = async (path: string) => {
+      desktop.clipboard.copy({ raw: { 'text/uri-list': Buffer.from(`file://${path}`) } })
+      await monitor.captureNow()
+    }
+    for (const path of paths) writeFileSync(path, 'text')
+    await copyFile(paths[0]!)
+    database.setItemContent(captured[0]!.id, JSON.stringify([paths[1]]))
+    monitor.stop()
+    newMonitor().start()
+    await copyFile(paths[1]!)
+    expect(database.countActiveItems()).toBe(1)
+  })
+
   it('is what is left at the next start of the newest clip, an expanded snippet or a link made for others', async () => {
     const restart = async (text: string) => {
       monitor.stop()

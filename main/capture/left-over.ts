@@ -25,7 +25,9 @@ export const lastOnClipboard = (newest: readonly ClipboardItem[], deviceId: stri
 
 /** Flavours go with the program that offered them: often only the text stays. */
 export function isRestOf(clip: CapturedClip, last: ClipboardItem): boolean {
-  const text = clip.type === 'image' || clip.type === 'file' ? '' : toPlainText(clip).trim()
+  // Pasted from the copies that were kept of them, files have other paths than when they were copied.
+  if (clip.type === 'file') return last.type === 'file' && storedPaths(clip).join('\n') === textFlavour(last)
+  const text = clip.type === 'image' ? '' : toPlainText(clip).trim()
   return text !== '' && text === textFlavour(last).trim()
 }
 
