@@ -107,6 +107,8 @@ export class ClipboardMonitor {
   /** The clipboard could not be read in time. */
   #isSlow = false
   #isReadingAhead = false
+  /** Where a copy came from that its program hands out slowly: once it is here, the user may be elsewhere. */
+  #slowCopy: { serial: number | null; front: Promise<ForegroundSource> } | undefined
 
   /** The last copy that a rule of the user's has taken back: nothing but a copy of something else lets it in. */
   #withdrawn = ''
@@ -294,6 +296,7 @@ export class ClipboardMonitor {
     if (this.#isReadingAhead) return
     if (this.#isSlow && port.readAhead) {
       this.#isReadingAhead = true
+      this.#slowCopy = { serial: port.serial, front: this.#context.lookups.foregroundSource() }
       await port.readAhead().catch(() => {}) // The poll tells what is wrong.
       this.#isReadingAhead = this.#isSlow = false
     }
@@ -466,7 +469,8 @@ export class ClipboardMonitor {
       const metadata = describeCopy(clip, formats, sensitive, tools.platform, found)
       const onStored = (item: ClipboardItem) => {
         this.#announce(item)
-        this.#finish({ item, clip, formats, sensitive, isKept: isKeep })
+        const front = this.#slowCopy?.serial === snapshot.serial ? this.#slowCopy.front : undefined
+        this.#finish({ item, clip, formats, sensitive, isKept: isKeep, front })
       }
       try {
         onStored(copy.store(metadata))
