@@ -5,6 +5,9 @@
 
 export type Unsubscribe = () => void
 
+/** Documents in one answer. The client library decodes a whole answer at once, and everything else waits for it. */
+export const PAGE = 60
+
 /** A failure of the cloud. `code` has no service prefix: "unavailable", "permission-denied", "email-already-in-use". */
 export class CloudError extends Error {
   override name = 'CloudError'

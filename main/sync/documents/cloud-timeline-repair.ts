@@ -2,10 +2,9 @@ import { setTimeout as pause } from 'node:timers/promises'
 import { repairedClipUpdatedAt } from '../../../packages/shared/clip-timeline.ts'
 import { readClipDocument } from '../../../packages/shared/cloud-clip-document.ts'
 import { clipsOf } from './clip-documents.ts'
-import { CloudError } from '../../cloud/cloud.ts'
+import { CloudError, PAGE } from '../../cloud/cloud.ts'
 import { runningSync, type SyncContext } from '../sync-context.ts'
 
-const PAGE = 200
 const PAGE_PAUSE_MS = 80
 
 /**

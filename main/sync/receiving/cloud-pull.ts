@@ -4,6 +4,7 @@ import { getPullCursor } from '../../core/sync-progress.ts'
 import { isPermissionDeniedError } from '../../crypto/blocked-writes.ts'
 import {
   cloudTime,
+  PAGE,
   type CloudDocument,
   type CloudQuery,
   type QuerySnapshot,
@@ -19,8 +20,6 @@ import { isTransientNetworkError } from '../../cloud/sync-errors.ts'
 const OVERLAP_MS = 60_000
 /** A listener gets all that it looks back on at once, and nothing else gets through meanwhile: pages bring the rest. */
 const LISTENING_OVERLAP_MS = 2000
-/** The client library decodes a whole answer at once, and everything else waits for it. */
-const PAGE = 60
 /** A listener keeps all that it has told of, and looks through it at every change: after so many it starts over. */
 const MOST_HELD = 200
 const RECOVERY_PAUSE_MS = 60_000
