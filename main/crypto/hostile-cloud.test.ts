@@ -1,5 +1,6 @@
 import { afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
 import { DEVICE_REQUEST_PROTOCOL } from '../../packages/shared/device-linking.ts'
+import { readClipDocument } from '../../packages/shared/cloud-clip-document.ts'
 import { approvalAt, compareCodes, encryptedAccount } from '../../test/encrypted-device.ts'
 import { putClip } from '../../test/syncing-device.ts'
 import { until } from '../../test/until.ts'
@@ -8,6 +9,7 @@ import { computeKeyCheck, randomSyncKey } from './envelopes.ts'
 import { wrapSyncKeyForHandoffWithKeypair } from './linking/device-approval.ts'
 import { generateHandoffKeypair } from './linking/x25519.ts'
 import { wrapUnder } from './keywrap.ts'
+import { copyTimeThere } from './readable-documents.ts'
 
 const KEYWRAP = 'users/ann/e2e/keywrap'
 const warnings: string[] = []
@@ -276,6 +278,19 @@ describe('somebody in the account without its key', () => {
     ])
     await until(() => expect(device.library.getItem(clip.id)).toMatchObject({ isPinned: true }))
     expect([...device.heard('remoteCopy'), ...device.heard('remoteItem')]).toEqual([])
+
+    // Nor does a device seal the forged time, by which the others would take the clip for a new copy.
+    const sealedTime = () =>
+      copyTimeThere(
+        device.context.held.key,
+        readClipDocument({ id: clip.id, fields: account.cloud.fields(clipAt(clip.id))! }),
+      )
+    const described = device.library.mergeItemMetadata(clip.id, { caption: 'x' }) ?? device.library.getItem(clip.id)!
+    await device.on(() => device.context.push.patchItemMetadata(described))
+    expect(sealedTime()).toBe(1000)
+    forge(clip.id, { hash: clip.hash, enc: null, contentEventAt: now })
+    await until(() => expect(account.cloud.fields(clipAt(clip.id))!.enc).toBeTruthy())
+    expect(sealedTime()).toBe(1000)
   })
 
   it('erases nothing: what was live, and what was deleted, can be restored', async () => {

@@ -3,6 +3,7 @@
  * service too, can only write readable ones. So do older programs: their clips go on arriving, and that is all.
  */
 import type { CloudClipboardDocument } from '../../packages/shared/cloud-clip-document.ts'
+import { clipContentEventAt } from '../../packages/shared/shelf-rules.ts'
 import type { SyncKey } from './encryption.ts'
 import { decryptCloudRow } from './cloud-documents.ts'
 import { encryptString, isE2eePayload, openText } from './envelopes.ts'
@@ -50,8 +51,16 @@ export const sealCopyEvent = (key: SyncKey, event: CopyEvent): string => encrypt
 export const isCopyEventMeant = (key: SyncKey | null, event: CopyEvent, proof: unknown): boolean =>
   !key || (isE2eePayload(proof) && openText(key, proof) === factsOf(event))
 
-/** When a clip was last copied. The time beside the sealed one can be changed without the key. */
-export function provenCopyTime(key: SyncKey | null, clip: CloudClipboardDocument): number {
-  if (!key || !clip.enc) return Infinity
-  return Number(decryptCloudRow(clip, key)?.metadata.contentEventAt) || 0
+/**
+ * When the account's document says that its clip was last copied; 0 where nobody with the key says so. The time beside the
+ * sealed one can be changed without the key: sealed by a device that believed it, it would bring any clip that somebody
+ * else chose to the user's clipboards.
+ */
+export function copyTimeThere(key: SyncKey | null, clip: CloudClipboardDocument): number {
+  if (!key) return clipContentEventAt(clip.createdAt, clip.contentEventAt)
+  return isSealed(clip.enc, 'metadata') ? Number(decryptCloudRow(clip, key)?.metadata.contentEventAt) || 0 : 0
 }
+
+/** The same for a clip that has just come: readable ones are known by their hash. */
+export const provenCopyTime = (key: SyncKey | null, clip: CloudClipboardDocument): number =>
+  key && clip.enc ? copyTimeThere(key, clip) : Infinity

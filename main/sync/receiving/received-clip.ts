@@ -38,13 +38,16 @@ export function cloudRowToLocalMetadata(
   extras: ItemMetadata = {},
 ): ItemMetadata {
   const { fileTransfers: _ofTheSender, ...metadata } = withoutLocalMetadata(opened.metadata)
+  const sealedCopyAt = document.enc && timeOrNull(metadata.contentEventAt)
   return {
     ...metadata,
     syncedFrom: opened.deviceName,
     deviceId: document.deviceId,
     deviceName: opened.deviceName,
     devicePlatform: metadata.devicePlatform ?? 'unknown',
-    contentEventAt: document.contentEventAt || (timeOrNull(metadata.contentEventAt) ?? document.createdAt),
+    // Beside the sealed texts anybody in the account can write another time.
+    contentEventAt:
+      sealedCopyAt || document.contentEventAt || (timeOrNull(metadata.contentEventAt) ?? document.createdAt),
     storagePath: document.storagePath,
     ...extras,
   }

@@ -3,7 +3,7 @@ import type { ClipboardItem } from '../../../packages/shared/clip.ts'
 import { readClipDocument, withoutLocalMetadata } from '../../../packages/shared/cloud-clip-document.ts'
 import { mergeSensitiveIntoCloudMetadata } from '../../../packages/shared/cloud-envelope.ts'
 import { isLookAlikeKey } from '../../../packages/shared/image-identity.ts'
-import { clipContentEventAt, clipShelfRecency } from '../../../packages/shared/shelf-rules.ts'
+import { clipShelfRecency } from '../../../packages/shared/shelf-rules.ts'
 import type { SyncState } from '../../../packages/shared/sync-records.ts'
 import { track } from '../../core/analytics.ts'
 import { getDeviceId, getDeviceName } from '../../core/device-identity.ts'
@@ -20,6 +20,7 @@ import { shownText } from '../../core/shown-text.ts'
 import { catchUpSince, setCatchUpWatermark } from '../../core/sync-progress.ts'
 import { isBlockedWriteError } from '../../crypto/blocked-writes.ts'
 import { encryptString, normalizeE2eeKeyId } from '../../crypto/envelopes.ts'
+import { copyTimeThere } from '../../crypto/readable-documents.ts'
 import { isRecoveryCodeClip } from '../../../packages/shared/recovery-clip.ts'
 import { clipFields, clipsOf, keyFor, mergeClipboardDoc, sealClip } from '../documents/clip-documents.ts'
 import { createClipWrite } from './clip-write.ts'
@@ -206,7 +207,7 @@ export function createClipPush(context: SyncContext): ClipPush {
     const key = keyFor(context, uid)
     const e2eeKeyId = normalizeE2eeKeyId(context.held.keyId)
     if (found.enc ? !key || found.e2eeKeyId !== e2eeKeyId : encryption.accountRequiresEncryption(uid)) return true
-    const contentEventAt = clipContentEventAt(found.createdAt, found.contentEventAt)
+    const contentEventAt = copyTimeThere(key, found) || clipShelfRecency(clip)
     const metadata = { ...withoutLocalMetadata(clip.metadata), contentEventAt }
     const { updatedAt, sourceApp } = clip
     // The device that copied the clip would take the change for its own otherwise.

@@ -18,7 +18,7 @@ import { isBackfillDone } from '../../core/sync-progress.ts'
 import { E2eeLockedWriteError, isBlockedWriteError } from '../../crypto/blocked-writes.ts'
 import { decryptCloudRow } from '../../crypto/cloud-documents.ts'
 import { encryptBuffer, normalizeE2eeKeyId } from '../../crypto/envelopes.ts'
-import { isSealed } from '../../crypto/readable-documents.ts'
+import { copyTimeThere, isSealed } from '../../crypto/readable-documents.ts'
 import { isUnproven } from '../../../packages/shared/unproven-clips.ts'
 import { isRecoveryCodeClip } from '../../../packages/shared/recovery-clip.ts'
 import {
@@ -60,11 +60,11 @@ export function judgeWrite(
   found: CloudClipboardDocument | undefined,
   news: News = NO_NEWS,
   isJoining = true,
+  knownCopyAt = found ? clipContentEventAt(found.createdAt, found.contentEventAt) : 0,
 ): WriteJudgement | null {
   const copiedAt = clipShelfRecency(clip)
   if (!found) return { isNewCopy: true, contentEventAt: copiedAt }
   if (!mayGoUp(clip, found, news, isJoining)) return null
-  const knownCopyAt = clipContentEventAt(found.createdAt, found.contentEventAt)
   const contentEventAt = Math.max(copiedAt, knownCopyAt)
   if (news.copy !== null && news.copy !== found.use) return { isNewCopy: true, contentEventAt }
   if (found.deletedAt !== null) return { isNewCopy: copiedAt > found.deletedAt, contentEventAt }
@@ -226,7 +226,8 @@ export function createClipWrite(context: SyncContext, reservations: Reservations
     const given = isLookAlikeKey(asked.hash) ? withExactHash(asked) : asked
     const [found] = await findClipDocuments(documents, uid, given.hash, 1)
     const news = newsOf(uid, given)
-    const judgement = judgeWrite(given, found, news, !isBackfillDone(uid))
+    const key = keyFor(context, uid)
+    const judgement = judgeWrite(given, found, news, !isBackfillDone(uid), found && copyTimeThere(key, found))
     if (!judgement) return letGo(uid, given, found!)
     const isRevived = found && found.deletedAt !== null
     if (isRevived) console.info('[file-transfer] reviving tombstone', given.hash, found.id, given.id, found.deletedAt)
@@ -236,7 +237,6 @@ export function createClipWrite(context: SyncContext, reservations: Reservations
     const createdAt = clipId === given.id ? given.createdAt : Math.min(given.createdAt, found?.createdAt || Infinity)
     const whole = { ...given, createdAt, content: context.library.resolveImageContent(given) }
 
-    const key = keyFor(context, uid)
     // Nothing that somebody without the key has written becomes a part of the clip.
     const known = found && (!key || isSealed(found.enc, 'metadata')) ? decryptCloudRow(found, key) : null
     const isFile = whole.type === 'file'
