@@ -6,7 +6,8 @@ import { runTool } from './processes.ts'
 /** Loaded with the first picture: the program starts sooner without the codecs. */
 const loadSharp = async () => (await import('sharp')).default
 
-const DRAWING_LIMIT_MS = 4000
+/** For a process that hangs: one that only takes long with a picture ends by itself. */
+const DRAWING_LIMIT_MS = 60_000
 const drawings = new Limiter(2)
 /** Several questions are asked of each picture. */
 const drawn = new WeakMap<Uint8Array, Promise<Uint8Array | null>>()

@@ -4,6 +4,7 @@ import type * as aiModule from './ai-complete.ts'
 import { aiComplete, isAiQuotaError, isImageClipAiAction, type AiRequest } from './ai-complete.ts'
 import { captionMetadata, ImageCaptioner, parseCaptionResponse, safeDownscale } from './image-captioner.ts'
 import { libraryFolder, PIXEL, textClip } from '../../../test/library-fixture.ts'
+import { until } from '../../../test/until.ts'
 import { clipTextForEnrich, SearchContextEnricher } from './search-context-enricher.ts'
 
 const ask = vi.hoisted(() => vi.fn<(request: AiRequest) => Promise<string>>())
@@ -133,6 +134,12 @@ describe('captions', () => {
       await new Promise((resolve) => realTimeout(resolve, 5))
     }
   }
+  /** However long the machine takes for the pictures. */
+  const passUntil = (check: () => void) =>
+    until(async () => {
+      await pass(100)
+      check()
+    })
   beforeEach(() => void vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] }))
 
   it.each([
@@ -153,11 +160,11 @@ describe('captions', () => {
     const binned = image('binned')
     library.softDeleteItem(binned)
     for (const clip of [id, id, link.id, binned, library.upsertItem(textClip('no picture')).id]) captioner.enqueue(clip)
-    await pass(2000)
+    await passUntil(() => expect(library.search({ query: 'tabby stop' })).toHaveLength(2))
+    await pass(500)
     expect(ask).toHaveBeenCalledTimes(2)
     expect(ask.mock.calls[0]![0].image).toMatch(/^data:image\/jpeg/)
     expect(metadataOf(id)).toMatchObject({ ...captionMetadata(parseCaptionResponse('A tabby cat|pet|STOP')) })
-    expect(library.search({ query: 'tabby stop' })).toHaveLength(2)
     expect(fetchImage).toHaveBeenCalledWith('https://example.com/p')
     captioner.enqueue(id)
     await pass(500)
@@ -169,10 +176,9 @@ describe('captions', () => {
     const [empty, failing] = [image('one'), image('two', { captionAttempts: 1 })]
     const gone = library.upsertItem({ type: 'image', content: '', title: 'gone', hash: 'gone' }).id
     for (const id of [empty, failing, gone]) captioner.enqueue(id)
-    await pass(2000)
+    await passUntil(() => expect(metadataOf(gone)).toMatchObject({ captionError: 'no-image' }))
     expect(metadataOf(empty)).toMatchObject({ captionError: 'empty', captionAttempts: 1 })
     expect(metadataOf(failing)).toMatchObject({ captionError: 'x'.repeat(200), captionAttempts: 2 })
-    expect(metadataOf(gone)).toMatchObject({ captionError: 'no-image' })
   })
 
   it('pause after the second refusal for too much; a pass over all ends the pause', async () => {
@@ -181,7 +187,8 @@ describe('captions', () => {
     for (const clip of [id, waiting]) captioner.enqueue(clip)
     const seen: CaptionProgress[] = []
     const stop = captioner.onProgress((progress) => seen.push(progress))
-    await pass(6000)
+    await passUntil(() => expect(ask).toHaveBeenCalledTimes(2))
+    await pass(1000)
     expect(ask).toHaveBeenCalledTimes(2)
     expect(seen.at(-1)).toMatchObject({ state: 'idle', remaining: 1, lastError: QUOTA.message })
     expect(seen.at(-1)!.pausedUntil).toBeGreaterThan(Date.now())
@@ -195,7 +202,7 @@ describe('captions', () => {
     expect(ask).toHaveBeenCalledTimes(2)
     allowed = true
     captioner.nudge()
-    await pass(2000)
+    await passUntil(() => expect(seen.at(-1)).toMatchObject({ state: 'idle', done: 2 }))
     expect(seen).toContainEqual(expect.objectContaining({ state: 'running', total: 2, done: 1, remaining: 1 }))
     expect(seen.at(-1)).toMatchObject({ state: 'idle', total: 2, done: 2, remaining: 0, lastError: null })
     stop()
