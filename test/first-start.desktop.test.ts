@@ -1,7 +1,7 @@
 import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, it } from 'vitest'
-import { until } from './until.ts'
+import { actUntil, until } from './until.ts'
 import { freePort } from './free-port.ts'
 import { RunningProgram } from './running-program.ts'
 import { startTestDisplay, type TestDisplay } from './virtual-display.ts'
@@ -19,17 +19,6 @@ async function size(): Promise<string | undefined> {
   const shape = await display.run('xdotool', 'search', '--onlyvisible', '--name', '^Vellumate$', 'getwindowgeometry')
   return /Geometry: (\S+)/.exec(shape)?.[1]
 }
-/** Acts once a second until it has had its effect: a page may not have come so far as to hear the first time. */
-const actUntil = (act: () => Promise<unknown>, check: () => unknown) =>
-  until(
-    async () => {
-      if (await check()) return
-      await act()
-      throw new Error('It has not happened yet')
-    },
-    60_000,
-    1000,
-  )
 const press = (key: string) => () => display.run('xdotool', 'key', key)
 
 async function startAsNewUser() {
@@ -51,14 +40,14 @@ it('lets a new user copy something, see it land and paste it, also when they qui
   await startAsNewUser()
   // "Open at login" is on from the first start.
   await until(() => expect(readdirSync(join(display.home, '.config/autostart'))).toHaveLength(1))
-  await actUntil(press('Return'), () => program.log.includes('[clipboard] stored'))
+  await actUntil(press('Return'), () => expect(program.log).toContain('[clipboard] stored'))
   expect(await program.quit()).toBe(0)
 
   await startAsNewUser()
   await press('Return')()
   await actUntil(
     () => display.run('xdotool', 'mousemove', ...SKIP_TOUR, 'click', '1'),
-    async () => (await size()) === SHELF,
+    async () => expect(await size()).toBe(SHELF),
   )
-  await actUntil(press('Return'), () => field.text() === 'Vellumate remembers everything you copy. 🎉')
+  await actUntil(press('Return'), () => expect(field.text()).toContain('Vellumate remembers everything you copy. 🎉'))
 })

@@ -1,7 +1,8 @@
 import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import { extname } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import { chromium, type Browser, type Page } from 'playwright-core'
+import { chromium, type Browser } from 'playwright-core'
 import { build } from 'vite'
 import { BRIDGE_MEMBERS, type EventPayloads } from '../packages/shared/bridge-members.ts'
 import type { AppConstants, WindowKind } from '../packages/shared/vellumate-api.ts'
@@ -56,33 +57,31 @@ async function buildPages() {
 export async function startPages() {
   const files = await buildPages()
   const server = createServer((request, response) => {
-    const path = request.url === '/' ? '/index.html' : (request.url ?? '').split('?')[0]!
+    const path = request.url!.split('?')[0]!.replace(/^\/$/, '/index.html')
     const body = files.get(path)
     response.writeHead(body === undefined ? 404 : 200, { 'content-type': TYPES[extname(path)] ?? 'text/plain' })
     response.end(body)
   })
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
-  const address = server.address()
-  const port = typeof address === 'object' ? address?.port : 0
+  const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`
   const browser: Browser = await chromium.launch({
     executablePath: '/usr/bin/chromium',
     args: ['--no-sandbox', '--font-render-hinting=none'],
   })
 
-  async function open(options: PageOptions = {}) {
-    const core = new PageCore(options)
-    const context = await browser.newContext({
-      viewport: options.size ?? { width: 1536, height: 378 },
-      colorScheme: options.colorScheme,
-      reducedMotion: options.reducedMotion,
-    })
-    const page: Page = await context.newPage()
-    const problems: string[] = []
-    page.on('pageerror', (error) => problems.push(String(error)))
+  /**
+   * A page that one test after another uses: a new one takes the browser more than a second of a processor. What its
+   * opening at the moment wants stands in `current`, and, for the scripts inside, in the address.
+   */
+  async function createPage() {
+    const context = await browser.newContext()
+    const page = await context.newPage()
+    const current = { core: new PageCore(), problems: [] as string[] }
+    page.on('pageerror', (error) => current.problems.push(String(error)))
     page.on('console', (message) => {
       // A missing icon is an answer like any other.
       const isIcon = message.location().url.startsWith('clip-media:')
-      if (message.type() === 'error' && !isIcon) problems.push(message.text())
+      if (message.type() === 'error' && !isIcon) current.problems.push(message.text())
     })
     await page.route(/^clip-media:/, (route) =>
       route.fulfill(
@@ -91,15 +90,29 @@ export async function startPages() {
           : { status: 404, body: '' },
       ),
     )
-    await page.exposeFunction('askCore', core.reply)
+    await page.exposeFunction('askCore', (channel: string, args: unknown[]) => current.core.reply(channel, args))
+    const app = `JSON.parse(decodeURIComponent(location.search.slice(1)) || '{}')`
+    await page.addInitScript(`(${installBridge})({ members: ${JSON.stringify(BRIDGE_MEMBERS)}, app: ${app} })`)
+    return { page, current, context }
+  }
+  const idle: Awaited<ReturnType<typeof createPage>>[] = []
+
+  async function open(options: PageOptions = {}) {
+    const core = new PageCore(options)
+    const problems: string[] = []
+    const opened = idle.pop() ?? (await createPage())
+    const { page } = opened
+    Object.assign(opened.current, { core, problems })
+    await page.setViewportSize(options.size ?? { width: 1536, height: 378 })
+    const { colorScheme = 'light', reducedMotion = 'no-preference' } = options
+    await page.emulateMedia({ colorScheme, reducedMotion })
     const app = {
       ...APP_CONSTANTS,
       platform: options.platform ?? 'linux',
       windowKind: options.windowKind ?? 'overlay',
       ...options.app,
     }
-    await page.addInitScript(installBridge, { members: BRIDGE_MEMBERS, app })
-    await page.goto(`http://127.0.0.1:${port}/#${options.route ?? '/'}`)
+    await page.goto(`${address}?${encodeURIComponent(JSON.stringify(app))}#${options.route ?? '/'}`)
     if (options.desktop) await page.addStyleTag({ content: `html { background: ${options.desktop} !important }` })
     /** Sends an event of the core to the page. */
     const push = <Channel extends keyof EventPayloads>(channel: Channel, payload?: EventPayloads[Channel]) =>
@@ -107,7 +120,17 @@ export async function startPages() {
         ([name, data]) => (globalThis as unknown as { pushEvent: (...args: unknown[]) => void }).pushEvent(name, data),
         [channel, payload] as const,
       )
-    return { page, core, push, problems, close: () => context.close() }
+    async function close() {
+      // A clock that a test has set stays with its page.
+      const isAsNew = await page.evaluate<boolean>(
+        "localStorage.clear(), sessionStorage.clear(), !('__pwClock' in globalThis)",
+      )
+      if (!isAsNew) return opened.context.close()
+      await page.goto('about:blank')
+      await page.mouse.move(-1, -1)
+      idle.push(opened)
+    }
+    return { page, core, push, problems, close }
   }
 
   return {

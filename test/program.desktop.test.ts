@@ -1,7 +1,7 @@
 import { copyFileSync, existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, expect, it, vi } from 'vitest'
-import { until } from './until.ts'
+import { actUntil, until } from './until.ts'
 import { ClipboardDatabase } from '../main/library/clipboard-database.ts'
 import { appFolders } from '../platform/folders.ts'
 import { startVirtualDisplay } from '../scripts/virtual-display.mjs'
@@ -20,16 +20,23 @@ const ids: Record<string, string> = {}
 
 const keys = (...names: string[]) => display.run('xdotool', 'key', ...names)
 const type = (text: string) => display.run('xdotool', 'type', text)
-const expectFront = (name: string, within?: number) =>
-  until(async () => expect(await display.run('xdotool', 'getactivewindow', 'getwindowname')).toBe(name), within)
+const expectInFront = async (name: string) =>
+  expect(await display.run('xdotool', 'getactivewindow', 'getwindowname')).toBe(name)
+const expectFront = (name: string) => until(() => expectInFront(name))
 const dataFile = (...names: string[]) => join(appFolders().data, ...names)
 
+/** While the program still puts something right, it may not hear the shortcut. */
+const openShelf = () =>
+  actUntil(
+    () => keys('ctrl+shift+v'),
+    () => expectInFront('Vellumate'),
+  )
 /** Leaves the shelf. Its page may not have come so far as to hear the first key. */
 const dismiss = () =>
-  until(async () => {
-    await keys('Escape')
-    await expectFront('Another program', 1000)
-  })
+  actUntil(
+    () => keys('Escape'),
+    () => expectInFront('Another program'),
+  )
 
 /** What stands in the other program's field before long; leaves it empty. */
 async function expectPasted(text: string): Promise<void> {
@@ -98,7 +105,7 @@ it('finds what was copied and pastes it where the user works', async () => {
 })
 
 it('copies the selected card with Ctrl+C, which changes nothing where there is nothing to copy', async () => {
-  const clipboard = () => display.run('xclip', '-selection', 'clipboard', '-o')
+  const clipboard = () => until(() => display.run('xclip', '-selection', 'clipboard', '-o'))
   await keys('ctrl+shift+v')
   await expectFront('Vellumate')
   await until(async () => expect(await display.shows(COLOUR)).toBe(true))
@@ -106,10 +113,7 @@ it('copies the selected card with Ctrl+C, which changes nothing where there is n
   await keys('Right', 'ctrl+c')
   await until(async () => expect(await clipboard()).not.toBe(before))
   const copied = await clipboard()
-  await until(async () => {
-    await keys('ctrl+shift+v')
-    await expectFront('Vellumate', 1000)
-  })
+  await openShelf()
   await keys('ctrl+f', 'ctrl+c')
   await dismiss()
   expect(await clipboard()).toBe(copied)
@@ -158,10 +162,7 @@ it('expands snippets and hears its shortcut, also after its helper was killed', 
   await type('Thanks! ;bye ')
   await expectPasted('Thanks! Kind regards, Ann ')
   process.kill(Number(await helperPid()), 'SIGKILL')
-  await until(async () => {
-    await keys('ctrl+shift+v')
-    await expectFront('Vellumate', 1000)
-  })
+  await openShelf()
   await dismiss()
   await type(';bye ')
   await expectPasted('Kind regards, Ann ')

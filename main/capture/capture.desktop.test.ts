@@ -24,7 +24,9 @@ let clipboard: SharedClipboard
 let monitor: ClipboardMonitor
 let program: OtherProgram
 
-const all = () => database.getAllItems()
+// Asked every few milliseconds: with the contents of all clips, large pictures among them, it would hold up the rest.
+const newest = () => database.getAllItems(1)[0]
+const count = () => database.countActiveItems()
 const photo = async (width: number, height: number) => {
   const noise = { type: 'gaussian', mean: 120, sigma: 30 } as const
   const grain = { create: { width: width / 4, height: height / 4, channels: 3, background: '#000', noise } } as const
@@ -134,37 +136,33 @@ const copies: Record<string, Copy> = {
 it('misses none of twenty copies within a second', async () => {
   // What is there at the first look is taken for a left-over.
   await program.copy({ UTF8_STRING: 'before' })
-  await until(() => expect(all()[0]?.content).toBe('before'))
+  await until(() => expect(newest()?.content).toBe('before'))
   const texts = Array.from({ length: 20 }, (_, at) => `quick copy ${at}`)
   for (const text of texts) {
     await program.copy({ UTF8_STRING: text })
     // On a busy machine nobody can read what is replaced before its turn comes.
     await Promise.all([program.fetched(), new Promise((resolve) => setTimeout(resolve, 45))])
   }
-  await until(() => expect(all()[0]?.content).toBe(texts.at(-1)))
-  expect(
-    all()
-      .slice(0, 20)
-      .map(({ content }) => content),
-  ).toEqual(texts.toReversed())
+  await until(() => expect(newest()?.content).toBe(texts.at(-1)))
+  expect(database.getAllItems(20).map(({ content }) => content)).toEqual(texts.toReversed())
 })
 
 it.each(Object.entries(copies))('%s is stored once and given back as it was', async (_, { offered, stored, back }) => {
   const flavours = typeof offered === 'function' ? await offered() : offered
-  const before = all().length
+  const before = count()
   await program.copy(flavours)
-  await until(() => expect(all()).toHaveLength(before + 1))
-  await until(() => expect(all()[0]).toMatchObject({ ...stored, sourceApp: 'gjs' }))
-  const clip = database.getItem(all()[0]!.id)!
+  await until(() => expect(count()).toBe(before + 1))
+  await until(() => expect(newest()).toMatchObject({ ...stored, sourceApp: 'gjs' }))
+  const clip = database.getItem(newest()!.id)!
 
   await program.copy({ UTF8_STRING: `between ${before}` })
-  await until(() => expect(all()[0]?.content).toBe(`between ${before}`))
-  const count = all().length
+  await until(() => expect(newest()?.content).toBe(`between ${before}`))
+  const after = count()
   expect(await writeToClipboard(clipboard, clip)).toBe(true)
   for (const target of back ?? Object.keys(flavours))
     expect((await program.paste(target))?.equals(Buffer.from(flavours[target]!)), target).toBe(true)
   await new Promise((resolve) => setTimeout(resolve, 250))
-  expect(all()).toHaveLength(count)
+  expect(count()).toBe(after)
 })
 
 it('knows the page of what is copied in a real browser', async () => {
@@ -181,7 +179,7 @@ it('knows the page of what is copied in a real browser', async () => {
       async () => {
         expect(await display.run('xdotool', 'getactivewindow', 'getwindowname')).toContain('News')
         await display.run('xdotool', 'key', '--delay', '50', 'ctrl+a', 'ctrl+c')
-        expect(all()[0]).toMatchObject({ content: 'Some bold words', metadata: { sourceUrl: address } })
+        expect(newest()).toMatchObject({ content: 'Some bold words', metadata: { sourceUrl: address } })
       },
       60_000,
       300,
@@ -199,7 +197,7 @@ it('keeps nothing that bears the mark of a password manager', async () => {
   await until(() =>
     expect(database.listRecentlyDeletedLocal(1)).toMatchObject([{ preview: 'correct horse', sensitive: true }]),
   )
-  expect(all()[0]).not.toMatchObject({ content: 'correct horse' })
+  expect(newest()).not.toMatchObject({ content: 'correct horse' })
 })
 
 it('keeps what is copied while its helper is lost, and all that follows', async () => {
@@ -207,8 +205,8 @@ it('keeps what is copied while its helper is lost, and all that follows', async 
   process.kill(Number(helper), 'SIGKILL')
   for (const text of ['copied at once', 'copied next', 'copied last']) {
     await program.copy({ UTF8_STRING: text })
-    await until(() => expect(all()[0]?.content).toBe(text))
+    await until(() => expect(newest()?.content).toBe(text))
   }
-  expect(await writeToClipboard(clipboard, database.getItem(all()[2]!.id)!)).toBe(true)
+  expect(await writeToClipboard(clipboard, database.getAllItems(3)[2]!)).toBe(true)
   expect(String(await program.paste('UTF8_STRING'))).toBe('copied at once')
 })

@@ -137,13 +137,17 @@ it('follows changed settings at the next copy and the next paste', async () => {
   expect(kept()).toEqual([expect.stringContaining('notes.txt'), 'bold', 'password: first'])
 })
 
-it('turns sync off and on with its setting', async () => {
+it('turns sync off and on with its setting, and gives the account its website rules', async () => {
   const { ask, syncEngine } = core
   const [enable, disable] = [vi.spyOn(syncEngine, 'enable'), vi.spyOn(syncEngine, 'disable')]
   await ask('settings:update', { cloudSyncEnabled: false })
   expect([enable.mock.calls.length, disable.mock.calls.length]).toEqual([0, 1])
   await ask('settings:update', { cloudSyncEnabled: true })
   expect([enable.mock.calls.length, disable.mock.calls.length]).toEqual([1, 1])
+
+  const pushRules = vi.spyOn(syncEngine, 'pushCaptureRulesConfig')
+  await ask('settings:update', { blockedWebsites: ['news.example'] })
+  expect(pushRules).toHaveBeenCalledOnce()
 })
 
 it('stops keeping copies of a website and takes the clip along', async () => {

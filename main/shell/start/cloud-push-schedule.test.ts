@@ -9,8 +9,8 @@ const clip = (title: string) => ({ id: 'a', title }) as ClipboardItem
 
 function schedule() {
   const syncEngine = { pushItem: vi.fn(async () => {}), patchItemMetadata: vi.fn(async () => {}) }
-  const library = { getItem: () => clip('newest'), isTrashed: () => false }
-  return { ...syncEngine, pushes: new CloudPushSchedule({ library, syncEngine, isSyncOn: () => true }) }
+  const library = { getItem: () => clip('newest'), isTrashed: vi.fn(() => false) }
+  return { ...syncEngine, library, pushes: new CloudPushSchedule({ library, syncEngine, isSyncOn: () => true }) }
 }
 
 it('sends a clip once for several changes, as it is then, and keeps a wanted hand-off', () => {
@@ -27,7 +27,7 @@ it('sends a clip once for several changes, as it is then, and keeps a wanted han
 })
 
 it('keeps a new copy on the device until its source is known, and for good when it is withdrawn', () => {
-  const { pushes, pushItem } = schedule()
+  const { pushes, pushItem, library } = schedule()
   pushes.scheduleSyncPush(clip('new'), { handoff: true, wait: SOURCE_WAIT_MS })
   pushes.scheduleUpdate(clip('with a preview'))
   vi.advanceTimersByTime(SOURCE_WAIT_MS - 100)
@@ -43,6 +43,10 @@ it('keeps a new copy on the device until its source is known, and for good when 
 
   pushes.scheduleSyncPush(clip('new'), { handoff: true, wait: SOURCE_WAIT_MS })
   pushes.release('a') // Nothing tells the source.
+  vi.advanceTimersByTime(200)
+  expect(pushItem).toHaveBeenCalledTimes(2)
+  pushes.scheduleSyncPush(clip('deleted at once'))
+  library.isTrashed.mockReturnValue(true)
   vi.advanceTimersByTime(200)
   expect(pushItem).toHaveBeenCalledTimes(2)
 })

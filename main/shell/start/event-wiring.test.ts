@@ -1,11 +1,18 @@
-import { afterAll, beforeEach, expect, it, vi } from 'vitest'
+import { afterAll, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import type { ClipboardItem } from '../../../packages/shared/clip.ts'
 import { SIGNED_OUT_STATE, type DeviceApproval } from '../../../packages/shared/sync-records.ts'
 import { resetSettings, updateSettings } from '../../core/settings-store.ts'
+import { startCore } from '../../../test/handler-fixture.ts'
 import { libraryFolder, PIXEL, textClip } from '../../../test/library-fixture.ts'
+import { until } from '../../../test/until.ts'
+import type { ForegroundSource } from '../../capture/sources/foreground-source.ts'
+import { imageCaptioner } from '../../library/ai/image-captioner.ts'
+import { searchContextEnricher } from '../../library/ai/search-context-enricher.ts'
 import type { CoreServices } from '../../services/core-services.ts'
 import { CurrentClip } from '../paste/current-clip.ts'
-import { createCaptureHandler } from './event-wiring.ts'
+import { createAccountlessSync } from '../../sync/accountless-sync.ts'
+import type { SyncCallbacks } from '../../sync/sync-engine.ts'
+import { createCaptureHandler, wireEvents } from './event-wiring.ts'
 import { createApprovalWatch, wireSync } from './sync-wiring.ts'
 
 const folder = libraryFolder()
@@ -106,4 +113,95 @@ it.each([
   for (let time = 0; time < 2; time++) state({ ...SIGNED_OUT_STATE, e2eeRecoveryCode: 'K7QD' })
   await new Promise(setImmediate)
   expect(overlay.showOverlay).toHaveBeenCalledTimes(shown)
+})
+
+/** Capture, library, paste and shelf as the program connects them, around an account that only writes down what it gets. */
+function connected() {
+  let account!: SyncCallbacks
+  const front = { appName: '' }
+  const cloud = { pushItem: vi.fn(async () => {}), noteCopy: vi.fn(), deleteItem: vi.fn(async () => {}) }
+  const core = startCore({
+    foregroundSource: () =>
+      until(() => {
+        expect(front.appName).not.toBe('')
+        return { ...front } as ForegroundSource
+      }),
+    createSync: (deps) => ({
+      ...createAccountlessSync(deps),
+      ...cloud,
+      getState: () => ({ ...SIGNED_OUT_STATE, userId: 'ann' }),
+      setCallbacks: (callbacks) => void (account = callbacks),
+    }),
+  })
+  updateSettings({ cloudSyncEnabled: true, autoCopyRemoteClipboard: true })
+  const pushes = wireEvents(core.services)
+  onTestFinished(() => {
+    pushes.stop()
+    core.stop()
+  })
+  const copy = async (text: string) => {
+    front.appName = ''
+    core.desktop.clipboard.copy({ text })
+    await core.monitor.captureNow()
+    return core.library.getAllItems(1)[0]!
+  }
+  return { ...core, account, cloud, copy, tellSource: (appName: string) => void (front.appName = appName) }
+}
+
+it('sends a copy to the account once its source is known, and none that a rule of the user takes back', async () => {
+  const { cloud, copy, monitor, tellSource, library } = connected()
+  const kept = await copy('for all my devices')
+  expect(cloud.noteCopy).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ id: kept.id }))
+  expect(cloud.pushItem).not.toHaveBeenCalled()
+  tellSource('Notes')
+  await until(() =>
+    expect(cloud.pushItem).toHaveBeenCalledWith(expect.objectContaining({ id: kept.id }), { handoff: true }),
+  )
+
+  monitor.setIgnoredApps(['Vault'])
+  const withdrawn = await copy('for nobody')
+  tellSource('Vault')
+  await until(() => expect(cloud.deleteItem).toHaveBeenCalledWith(expect.objectContaining({ id: withdrawn.id })))
+  expect(library.getAllItems()).toMatchObject([{ id: kept.id }])
+  expect(cloud.pushItem).toHaveBeenCalledTimes(1)
+})
+
+it('brings what other devices do to the shelf, this clipboard, capture and the limits of the history', async () => {
+  const { account, desktop, library, monitor, told } = connected()
+  const retention = vi.spyOn(monitor, 'runRetention')
+  const arrive = (text: string) =>
+    library.upsertItem({ ...textClip(text), metadata: { deviceId: 'phone' }, remote: true })
+  const clip = arrive('came with the history')
+  account.remoteItem(clip)
+  expect(told).toContainEqual(['overlay', 'clipboard:new', expect.objectContaining({ id: clip.id })])
+  await until(() => expect(desktop.clipboard.now.text).toBe('came with the history'))
+  const live = arrive('came at once')
+  const event = { eventId: 'phone-1', seq: 1, hash: live.hash, deviceId: 'phone', capturedAt: Date.now() }
+  expect(await account.remoteCopy(live, event)).toBe(true)
+  expect(desktop.clipboard.now.text).toBe('came at once')
+
+  account.remoteDelete([clip.id])
+  await until(() => expect(told).toContainEqual(['overlay', 'clipboard:deleted', [clip.id]]))
+  account.captureRulesApplied({
+    websiteCaptureMode: 'blocklist',
+    blockedWebsites: ['news.example'],
+    allowedWebsites: [],
+  })
+  const fromNews = { sourceUrl: 'https://news.example/' } as ForegroundSource
+  expect(monitor.shouldIgnore(fromNews, { type: 'text', content: 'today', metadata: {} } as never, [])).toBe(true)
+  await until(() => expect(retention).toHaveBeenCalledOnce())
+})
+
+it('asks the AI only for what the settings allow', () => {
+  const [captions, contexts] = [vi.spyOn(imageCaptioner, 'init'), vi.spyOn(searchContextEnricher, 'init')]
+  connected()
+  const allowed = (aiEnabled: boolean, aiImageCaptions: boolean) => {
+    updateSettings({ aiEnabled, aiImageCaptions })
+    return [captions, contexts].map((init) => init.mock.lastCall![0].canRun())
+  }
+  expect([allowed(false, true), allowed(true, false), allowed(true, true)]).toEqual([
+    [false, false],
+    [false, true],
+    [true, true],
+  ])
 })
