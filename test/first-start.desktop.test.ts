@@ -44,10 +44,14 @@ it('lets a new user copy something, see it land and paste it, also when they qui
   expect(await program.quit()).toBe(0)
 
   await startAsNewUser()
-  await press('Return')()
+  // The first step cannot be skipped, and its page may not have come so far as to hear the key that leaves it.
   await actUntil(
-    () => display.run('xdotool', 'mousemove', ...SKIP_TOUR, 'click', '1'),
+    async () => {
+      await press('Return')()
+      await display.run('xdotool', 'mousemove', ...SKIP_TOUR, 'click', '1')
+    },
     async () => expect(await size()).toBe(SHELF),
+    5000,
   )
   await actUntil(press('Return'), () => expect(field.text()).toContain('Vellumate remembers everything you copy. 🎉'))
 })

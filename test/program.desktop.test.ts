@@ -120,6 +120,7 @@ it('copies the selected card with Ctrl+C, which changes nothing where there is n
   // Back to the order that the next tests count on.
   await keys('ctrl+shift+v')
   await expectFront('Vellumate')
+  await until(async () => expect(await display.shows(COLOUR)).toBe(true))
   await keys('Right', 'ctrl+c')
   await until(async () => expect(await clipboard()).toBe(before))
 })

@@ -8,6 +8,7 @@ import { safeExternalUrl } from '../../packages/shared/external-urls.ts'
 import { mapsSearchUrl } from '../../packages/shared/maps-links.ts'
 import { isRecoveryCodeClip } from '../../packages/shared/recovery-clip.ts'
 import { SYSTEM_COLLECTIONS, type Collection } from '../../packages/shared/search-filters.ts'
+import { SHARE_LINK_DAYS } from '../../packages/shared/share-links.ts'
 import type { ClipMenuAction, ClipMenuActionName } from '../../packages/shared/vellumate-api.ts'
 import { domainFromSourceUrl } from '../../packages/shared/website-rules.ts'
 import type { MenuAction, MenuTemplate, Submenu } from '../../platform/menus.ts'
@@ -25,7 +26,6 @@ type Entry = MenuAction | Submenu
 type Choose = (action: ClipMenuActionName, arg?: string) => () => void
 
 const TEXT_KINDS: readonly string[] = ['text', 'code', 'url', 'html', 'richtext']
-const SHARE_LINK_DAYS = [1, 7, 30]
 const MOST_OF_AN_ENTITY = 3
 /** The shelf's own tabs; nothing is put into them by hand. */
 const FIXED_TABS: readonly string[] = [

@@ -17,8 +17,8 @@ function isReachable(host: string, port: number): Promise<boolean> {
 }
 
 /**
- * Reconnects within moments after the network is back. The client library itself waits longer after each try that
- * fails, in the end for minutes.
+ * Reconnects within moments after the network is back, and `sync-lifecycle.ts` goes on with all that waited. The client
+ * library itself waits longer after each try that fails, in the end for minutes.
  */
 export function watchNetworkReturn(address: { host: string; port: number }, reconnect: () => Promise<void>) {
   let timer: NodeJS.Timeout | undefined

@@ -1,3 +1,6 @@
+/** How long a share link lives: the user chooses. */
+export const SHARE_LINK_DAYS = [1, 7, 30]
+
 const HOUR_MS = 3_600_000
 
 /** "expires in 5 hours", "expires in 7 days". */

@@ -28,8 +28,9 @@ const UNLIMITED = new Set<string>([
   'keyboard.pressPaste',
 ])
 const END_LIMIT_MS = 1000
-/** A large picture takes long on its way through a busy machine: while this much of it arrives, the limit starts anew. */
+/** A large picture takes long on its way through a busy machine: while this much of it moves, the limit starts anew. */
 const ON_ITS_WAY_BYTES = 100_000
+const PIECE_BYTES = 1 << 18
 
 /** How long to wait before the next start: at once, three times in two minutes, then once a minute. */
 export function respawnDelay(earlierStarts: readonly number[], now: number): number {
@@ -89,8 +90,8 @@ export class HelperProcess {
   #started = false
   #stopChecking: (() => void) | undefined
   #ending = false
-  /** Bytes from all helpers so far. */
-  #received = 0
+  /** Bytes that have come from all helpers so far, and large messages that have gone to them. */
+  #moved = 0
   /** Started before there was anything to ask of it. */
   #ahead: ChildProcess | undefined
 
@@ -144,19 +145,43 @@ export class HelperProcess {
     const child = this.#ahead ?? spawnHelper()
     this.#ahead = undefined
     const socket = child.stdio[3] as Socket
-    const wire: HelperWire = new Wire((parts) => {
-      socket.cork()
-      for (const part of parts) socket.write(part)
-      socket.uncork()
-    })
+    const wire: HelperWire = new Wire(this.#sendTo(socket))
     wire.serve(this.#served)
     socket.on('data', (piece: Buffer) => {
-      this.#received += piece.length
+      this.#moved += piece.length
       wire.receive(piece)
     })
     socket.on('error', () => {})
     this.#child = child
     return { child, wire }
+  }
+
+  /** Large messages go piece by piece, so that one can see them move; nothing overtakes them. */
+  #sendTo(socket: Socket): (parts: readonly Uint8Array[]) => void {
+    const waiting: Uint8Array[] = []
+    const goOn = () => {
+      const piece = waiting[0]
+      if (!piece) return
+      socket.write(piece, (error) => {
+        if (error) return
+        this.#moved += piece.length
+        waiting.shift()
+        goOn()
+      })
+    }
+    return (parts) => {
+      if (waiting.length === 0 && parts.every(({ length }) => length <= PIECE_BYTES)) {
+        socket.cork()
+        for (const part of parts) socket.write(part)
+        socket.uncork()
+        return
+      }
+      const isMoving = waiting.length > 0
+      for (const part of parts)
+        for (let place = 0; place < part.length; place += PIECE_BYTES)
+          waiting.push(part.subarray(place, place + PIECE_BYTES))
+      if (!isMoving) goOn()
+    }
   }
 
   async #recover(wish: HelperStart, code: number | null, signal: NodeJS.Signals | null): Promise<void> {
@@ -186,11 +211,11 @@ export class HelperProcess {
 
   /** Calls back once the helper has been silent for too long; returns how to stop that. */
   #whenSilent(act: () => void): () => void {
-    let received = this.#received
+    let moved = this.#moved
     const timer = setInterval(() => {
-      const arrived = this.#received - received
-      received = this.#received
-      if (arrived >= ON_ITS_WAY_BYTES) return
+      const lately = this.#moved - moved
+      moved = this.#moved
+      if (lately >= ON_ITS_WAY_BYTES) return
       clearInterval(timer)
       act()
     }, CALL_LIMIT_MS)

@@ -9,6 +9,7 @@
 import { createHash, hkdfSync } from 'node:crypto'
 import {
   DEVICE_REQUEST_TTL_MS,
+  E2EE_PASSWORD_ONLY_ERROR,
   E2EE_SAS_COMMIT_LABEL,
   E2EE_SAS_INFO,
   HANDOFF_INFO,
@@ -33,6 +34,12 @@ export const SAS_NONCE_BYTES = 16
 const FUTURE_SKEW_MS = 5 * 60_000
 /** How far this device's own clock may go back while an offer stands. */
 const CLOCK_BACK_MS = 60_000
+
+/** Why a device may not approve others; null for one that holds the account's key, and not through a password alone. */
+export function refusalToApprove({ key, isPasswordOnly }: { key: SyncKey | null; isPasswordOnly: boolean }) {
+  if (!key) return 'Unlock E2EE on this device before approving others'
+  return isPasswordOnly ? E2EE_PASSWORD_ONLY_ERROR : null
+}
 
 export const requestsOf = (userId: string): string => `users/${userId}/deviceRequests`
 export const requestPath = (userId: string, id: string): string => `${requestsOf(userId)}/${id}`

@@ -18,6 +18,7 @@ import {
   type GrantorOffer,
   isDeviceRequestFlood,
   keyPath,
+  refusalToApprove,
   type RequestAssessment,
   requestPath,
   requestsOf,
@@ -117,7 +118,7 @@ export function createGrantor(context: CryptoContext) {
       const approval = approvalOf(request, offer, assessment as Parameters<typeof approvalOf>[2])
       return [{ ...approval, expiresAt: approval.expiresAt - (behind ?? 0) }]
     })
-    const mayGrant = sync.held.key !== null && !keyFile.isPasswordOnly(userId)
+    const mayGrant = !refusalToApprove({ key: sync.held.key, isPasswordOnly: keyFile.isPasswordOnly(userId) })
     sync.published.emitState({
       pendingDeviceApprovals: mayGrant ? approvals : [],
       deviceRequestFlood: mayGrant && isDeviceRequestFlood(approvals),
@@ -138,11 +139,12 @@ export function createGrantor(context: CryptoContext) {
     userId: string,
     floodText: string,
   ): { key: SyncKey; keyId: string } | { ok: false; error: string } {
-    const { key, keyId, owner } = sync.held
-    if (!key || owner !== userId) return refuse('Unlock E2EE on this device before approving others')
-    if (keyFile.isPasswordOnly(userId)) return refuse(E2EE_PASSWORD_ONLY_ERROR)
+    const { keyId, owner } = sync.held
+    const key = owner === userId ? sync.held.key : null
+    const refusal = refusalToApprove({ key, isPasswordOnly: keyFile.isPasswordOnly(userId) })
+    if (refusal) return refuse(refusal)
     if (sync.published.get().deviceRequestFlood) return refuse(floodText)
-    return { key, keyId }
+    return { key: key!, keyId }
   }
 
   async function offer(account: SignedIn, request: CloudDocument, granted: { key: SyncKey; keyId: string }) {

@@ -7,7 +7,7 @@ import { runningSync, type SyncContext } from '../sync-context.ts'
 import { FAILED_STATES, failedTransfers } from './file-clip-stub.ts'
 import { keptAssets, SYNC_IS_OFF } from './local-files.ts'
 
-/** The user's own try after a transfer has failed. */
+/** The user's own try after a transfer has failed; before, `pending-flush.ts` has tried it again and again by itself. */
 export function createTransferRetry(
   context: SyncContext,
   materializeFileClip: (clip: ClipboardItem) => Promise<string[]>,

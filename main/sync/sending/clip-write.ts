@@ -40,8 +40,8 @@ import { isTransientNetworkError, StorageSkippedError, toStorageRetryableError }
 
 /** A document of the cloud holds a mebibyte, names of its fields included. */
 const DOCUMENT_LIMIT = 1_040_000
-/** This much of it is left to the content. */
-const FIRESTORE_INLINE_LIMIT = 800_000
+/** The longest text that syncs, in bytes and as it is sent; what stands beside it needs the rest of the document. */
+const LONGEST_CONTENT = 800_000
 
 /** What a write means to the account. */
 export interface WriteJudgement {
@@ -98,7 +98,7 @@ export function createClipWrite(context: SyncContext, reservations: Reservations
           metadata: { e2eeKeyId },
         })
       : cloud.objects.upload(storagePath, full.buffer, { contentType: 'image/png', metadata: { e2eeState: 'off' } }))
-    if (sealedLength(thumbnail.length) > FIRESTORE_INLINE_LIMIT)
+    if (sealedLength(thumbnail.length) > LONGEST_CONTENT)
       throw new StorageSkippedError('encrypted image thumbnail too large to inline')
     return { content: thumbnail, storagePath, storageEncrypted: key !== null }
   }
@@ -106,7 +106,7 @@ export function createClipWrite(context: SyncContext, reservations: Reservations
   function checkFits({ type, content }: ClipboardItem, isSealed: boolean): void {
     const bytes = Buffer.byteLength(content)
     const length = isSealed ? sealedLength(bytes) : bytes
-    if (length <= FIRESTORE_INLINE_LIMIT) return
+    if (length <= LONGEST_CONTENT) return
     if (isSealed)
       throw new StorageSkippedError(
         `encrypted content too large to inline (${length} bytes) — E2EE sync skips large clips`,

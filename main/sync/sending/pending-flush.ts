@@ -18,6 +18,7 @@ import {
   withSyncTimeout,
 } from '../../cloud/sync-errors.ts'
 
+/** What could not be sent is tried again this often, and at once when the cloud can be reached again. */
 const EVERY_MS = 10_000
 const PUSH_LIMIT_MS = 45_000
 /** So many pushes in a row without an answer: the connection is dead. */
