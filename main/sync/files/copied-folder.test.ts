@@ -31,3 +31,33 @@ it('pastes a folder that was copied on another device, though that one was kille
   await account.close()
   rmSync(sources, { recursive: true })
 })
+
+it('pastes what was copied last where both computers have a file of the same path', async () => {
+  for (const method of ['log', 'info', 'warn', 'error'] as const) vi.spyOn(console, method).mockReturnValue()
+  const sources = mkdtempSync(join(tmpdir(), 'vellumate-sources-'))
+  const notes = join(sources, 'notes.txt')
+  const account = await startAccount({ isEncrypted: true })
+  const [a, b] = [await account.device({ autoCopy: false }), await account.device({ autoCopy: false })]
+  const copy = async (device: typeof a, text: string) => {
+    writeFileSync(notes, text)
+    device.desktop.clipboard.copy({ raw: { 'text/uri-list': Buffer.from(pathToFileURL(notes).href) } })
+    await device.on(() => device.monitor.captureNow())
+  }
+  const pasted = async () => {
+    const [clip] = b.library.getAllItems()
+    if (clip) await b.ask('clipboard:paste', clip.id)
+    return readFileSync(fileURLToPath(b.desktop.clipboard.now.bytes('text/uri-list').toString().trim()), 'utf8')
+  }
+  await copy(a, 'of a')
+  await until(() => expect(b.library.getAllItems()[0]?.metadata.transferPending).toBe(false))
+  writeFileSync(notes, 'of b')
+  expect(await pasted()).toBe('of a')
+  await copy(b, 'of b')
+  await until(() => expect(a.library.getAllItems()[0]?.content).toBe(''))
+  await copy(a, 'of a')
+  await until(() => expect(b.library.getAllItems()[0]?.content).toBe(''))
+  writeFileSync(notes, 'of b')
+  expect(await pasted()).toBe('of a')
+  await account.close()
+  rmSync(sources, { recursive: true })
+})
