@@ -355,6 +355,19 @@ it('holds a shortcut on keyboards of every script, also when the layout changes'
   await display.run('setxkbmap', 'us')
 })
 
+it('knows whether the user would have to look for a window', async () => {
+  await window.setAlwaysOnTop(false)
+  await window.show()
+  await until(async () => expect(await window.isCovered()).toBe(false))
+  const other = display.open('xterm', '-title', 'Above', '-geometry', '80x24+100+450', '-e', 'sleep 60')
+  const does = (action: string) => display.run('xdotool', 'search', '--sync', '--name', '^Above$', action)
+  await does('windowactivate')
+  await until(async () => expect(await window.isCovered()).toBe(true))
+  await does('windowminimize')
+  await until(async () => expect(await window.isCovered()).toBe(false))
+  other.kill()
+})
+
 it('is drawn whole, and see-through, under a compositor', async () => {
   display.open('picom', '--backend', 'xrender', '--config', '/dev/null')
   await window.evaluate('(document.body.style.background = "transparent", 0)')

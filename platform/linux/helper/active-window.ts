@@ -1,20 +1,10 @@
 import Gio from 'gi://Gio?version=2.0'
 import GLib from 'gi://GLib?version=2.0'
 import type { ActiveWindow } from '../../screen.ts'
+import { ask } from './ask-tool.ts'
 import { callBus } from './bus.ts'
 import { hasLayers } from './layers.ts'
 import { isPlasma } from './portal.ts'
-
-const ANSWER_MS = 1000
-
-async function ask(...command: string[]): Promise<string> {
-  const { STDOUT_PIPE, STDERR_SILENCE } = Gio.SubprocessFlags
-  const tool = Gio.Subprocess.new(command, STDOUT_PIPE | STDERR_SILENCE)
-  const timer = setTimeout(() => tool.force_exit(), ANSWER_MS)
-  const [output] = (await tool.communicate_async(null, null)) as unknown as [GLib.Bytes | null]
-  clearTimeout(timer)
-  return new TextDecoder().decode(output?.toArray())
-}
 
 // Sway
 

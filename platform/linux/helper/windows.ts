@@ -10,7 +10,7 @@ import type { DesktopWindowKind, WindowOptions } from '../../windows.ts'
 import type { HelperOperations } from '../protocol.ts'
 import type { Served } from '../wire.ts'
 import { core } from './core.ts'
-import { bringToWorkspace, isCovered, isStandIn } from './covered.ts'
+import { bringToWorkspace, isCovered, isNative } from './covered.ts'
 import { returnKeyboard } from './keyboard-return.ts'
 import { matches } from './keys.ts'
 import { hasLayers, Layer } from './layers.ts'
@@ -119,11 +119,8 @@ class HelperWindow {
   /** Remembers where the user works, for when this window gives the focus back. */
   #rememberFocused(): void {
     const active = Gdk.Screen.get_default()!.get_active_window()
-    if (!active || active === this.frame.get_window()) return
-    if (isStandIn(active)) {
-      this.#focusedBefore = null
-      return
-    }
+    if (isNative(active)) this.#focusedBefore = null
+    if (!active || isNative(active) || active === this.frame.get_window()) return
     // A dialog of this window is gone before the window is.
     const own = Gtk.Window.list_toplevels().find((one) => one.get_window() === active) as Gtk.Window | undefined
     if (own?.get_transient_for() !== this.frame) this.#focusedBefore = active
@@ -167,7 +164,7 @@ class HelperWindow {
     return this.frame.get_window()?.is_viewable() ?? false
   }
 
-  isCovered(): boolean {
+  async isCovered(): Promise<boolean> {
     return !this.#layer && isCovered(this.frame, this.frame.get_type_hint() === Gdk.WindowTypeHint.UTILITY)
   }
 
