@@ -132,7 +132,10 @@ export function watchNotices(): Promise<boolean> {
   return canNotify()
 }
 
-async function notify(id: number, title: string, body: string): Promise<void> {
+/** Stays in full until it is taken away; others last some seconds, and GNOME shows one line of them. */
+const URGENT = { urgency: GLib.Variant.new_byte(2) }
+
+async function show(title: string, body: string, hints: Record<string, GLib.Variant> = {}): Promise<number> {
   const text = readsMarkup ? GLib.markup_escape_text(body, -1) : body
   const args = new GLib.Variant('(susssasa{sv}i)', [
     'Vellumate',
@@ -141,19 +144,27 @@ async function notify(id: number, title: string, body: string): Promise<void> {
     title,
     text,
     ['default', 'Open'],
-    {},
+    hints,
     -1,
   ])
   const [shown] = (await callBus(NOTICES, 'Notify', args)) as [number]
-  noticesShown.set(shown, id)
+  return shown
 }
 
-/** Notices of the core count from 1. */
-const OWN_NOTICE = 0
+async function notify(id: number, title: string, body: string): Promise<void> {
+  noticesShown.set(await show(title, body), id)
+}
 
-/** Explains a window that the desktop opens for us; silent where nobody shows notices. */
-export function explain(title: string, body: string): void {
-  notify(OWN_NOTICE, `Vellumate — ${title}`, body).catch(() => {})
+/** Explains a window that the desktop opens for us, while it waits for an answer; silent where nobody shows notices. */
+export async function explain(title: string, body: string, answer?: Promise<unknown>): Promise<void> {
+  try {
+    const shown = await show(`Vellumate — ${title}`, body, answer && URGENT)
+    if (!answer) return
+    await answer
+    await callBus(NOTICES, 'CloseNotification', new GLib.Variant('(u)', [shown]))
+  } catch {
+    // The window is there all the same.
+  }
 }
 
 // Opening things

@@ -52,12 +52,14 @@ async function openKeyboard(): Promise<Keyboard | undefined> {
   const options = token ? { ...wish, restore_token: new GLib.Variant('s', token) } : wish
   await portal.ask('SelectDevices', '(oa{sv})', session, options)
   const began = Date.now()
+  const answer = portal.ask('Start', '(osa{sv})', session, '', {})
   if (isGnome && !token)
-    explain(
+    void explain(
       'may it paste for you?',
       'GNOME asks so in the window “Remote Desktop”: switch on “Allow Remote Interaction” there, then press “Share”.',
+      answer,
     )
-  const { code, results } = await portal.ask('Start', '(osa{sv})', session, '', {})
+  const { code, results } = await answer
   if (code !== 0) return undefined
   if (results.restore_token) GLib.file_set_contents_full(tokenFile(), results.restore_token as string, 0, 0o600)
   const wasAsked = Date.now() - began > ASKED_MS

@@ -86,7 +86,7 @@ async function bind(): Promise<void> {
     },
   ])
   if (isPlasma)
-    explain(
+    void explain(
       'new shortcuts',
       'Plasma shows them in its System Settings, where you can change them. They work already: just close that window.',
     )
