@@ -79,6 +79,18 @@ it('puts a copy of another device on the clipboard once, says so, and does not t
   expect(library.getAllItems()).toMatchObject([{ copyCount: 1 }])
   // A clipboard manager that takes the text over copies it once more.
   expect(copies.isRemoteEcho(clip)).toBe(true)
+  // After another copy it is the user's own.
+  await arrive('again').apply()
+  const again = library.getAllItems()[0]!
+  desktop.clipboard.copy({ text: 'mine' })
+  await monitor.captureNow()
+  expect(copies.isRemoteEcho(again)).toBe(false)
+})
+
+it('takes a copy of another device that was deleted there for one made here when it comes again', async () => {
+  const { clip, apply } = arrive('from the phone')
+  await apply()
+  expect(copies.isRemoteEcho(clip)).toBe(true)
   // Deleted on the phone, it is wanted again by whoever copies it here.
   library.trashItemsByHash(clip.hash, now)
   expect(copies.isRemoteEcho(clip)).toBe(false)

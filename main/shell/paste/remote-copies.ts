@@ -131,7 +131,11 @@ export function createRemoteCopies(deps: RemoteCopiesDeps) {
 
   return {
     /** The user has put something on the clipboard here: for a moment no other device's copy replaces it. */
-    noteLocalCopy: () => void (notedCopyAt = Date.now()),
+    noteLocalCopy() {
+      notedCopyAt = Date.now()
+      // What comes now was not given back: the user has copied it again.
+      echo = null
+    },
 
     /**
      * What another program gives back of a remote copy, as clipboard managers do, is no copy of the user's. Where the clip
