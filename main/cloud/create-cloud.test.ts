@@ -68,6 +68,17 @@ describe('a connection that died in sleep', () => {
     expect(failed).not.toHaveBeenCalled()
   })
 
+  it('is not taken over by a new client while the old one is still there', async () => {
+    const wire = await standIn.openWire()
+    const [old, next] = [
+      await standIn.client('ada@example.com', { wire }),
+      await standIn.client('ada@example.com', { wire }),
+    ]
+    await old.documents.read(home)
+    wire.silence()
+    await next.documents.read(home)
+  })
+
   it('may be let go of while calls are just starting', async () => {
     const device = await standIn.client('ada@example.com')
     await device.documents.merge(`${home}/before/sleep`, { a: 1 })

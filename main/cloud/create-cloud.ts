@@ -18,7 +18,11 @@ export interface CloudOptions {
 /** Where the client library finds the documents. */
 const DOCUMENT_SERVICE = 'firestore.googleapis.com:443'
 
+/** So much the service may send before it hears that it has arrived: the library's own choice. */
+const WINDOW_BYTES = 256 * 1024
+
 let clouds = 0
+let clients = 0
 
 /**
  * A connection can die without a word, as when a router forgets it, and then nothing arrives any more. After so long without
@@ -50,9 +54,15 @@ export async function createCloud({
   )
   subscribe('net.client.socket', keepAsking)
   const openDocuments = () => {
+    // Below the client library, clients with the same options share one connection: a new one would go on with the dead one.
+    const grpcFlowControlWindow = WINDOW_BYTES + ++clients
     // Documents that nobody listens to are let go of at once: the history would fill the memory.
     const localCache = library.memoryLocalCache({ garbageCollector: library.memoryEagerGarbageCollector() })
-    const documents = library.initializeFirestore(app, { localCache, ignoreUndefinedProperties: true })
+    const documents = library.initializeFirestore(app, {
+      localCache,
+      ignoreUndefinedProperties: true,
+      grpcFlowControlWindow,
+    })
     if (standIn) library.connectFirestoreEmulator(documents, host, Number(port))
     return documents
   }
