@@ -180,7 +180,8 @@ export function leaveClipboard(): Promise<void> {
   const text = owner?.offered.find(({ target }) => target === 'UTF8_STRING')
   if (!owner?.offered.length) return Promise.resolve()
   if (hasLayers()) {
-    if (text) keepWith(['wl-copy', '--type', 'text/plain;charset=utf-8'], text.bytes)
+    // Plasma tells its X server of other programs' copies only while one of that server's windows is in front.
+    if (text && serial === ownSerial) keepWith(['wl-copy', '--type', 'text/plain;charset=utf-8'], text.bytes)
     return Promise.resolve()
   }
   const { widget } = owner
