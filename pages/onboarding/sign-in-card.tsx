@@ -2,8 +2,9 @@ import { useState, type FormEvent } from 'react'
 import { core } from '../bridge/vellumate.ts'
 import { Button } from '../ui/button.tsx'
 import { GoogleIcon } from '../ui/google-icon.tsx'
+import { FormError } from '../ui/form-error.tsx'
 import { OrDivider } from '../ui/or-divider.tsx'
-import type { SignInMode, useSigningIn } from '../ui/signing-in.ts'
+import { fieldOfAuthError, type SignInMode, type useSigningIn } from '../ui/signing-in.ts'
 import { Input } from '../ui/text-field.tsx'
 import './sign-in-card.css'
 
@@ -29,11 +30,7 @@ export function SignInCard({ stage, error, onGoogle, onEmail, onMaybeLater }: Si
   const { hasGoogleSignIn } = core().app
   const isBusy = stage === 'signing in'
 
-  const problem = error && (
-    <p className="field-error" role="alert">
-      {error}
-    </p>
-  )
+  const problem = <FormError text={error} field={fieldOfAuthError(error)} />
   if (!mode) {
     return (
       <div className="sign-in-card">

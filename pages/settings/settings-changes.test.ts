@@ -197,6 +197,10 @@ test('snippets are added, changed and deleted, and follow other windows', async 
   const body = page.getByLabel('Body')
   await button('Add snippet').click()
   await page.getByText('Trigger is required').waitFor()
+  // The field in question has the focus, and says what is wrong with it.
+  await page.locator('input:focus[aria-label="Trigger"][aria-invalid]').waitFor()
+  const reason = await trigger.getAttribute('aria-describedby')
+  expect(await page.locator(`[id="${reason}"]`).innerText()).toBe('Trigger is required')
   for (const text of ['Kind regards', 'Again']) {
     await trigger.fill(';sig')
     await body.fill(text)

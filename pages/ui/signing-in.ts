@@ -11,6 +11,10 @@ export function friendlyAuthError(error: unknown, otherwise: string): string {
   return /popup-closed-by-user|cancelled-popup-request/.test(said) ? '' : said || otherwise
 }
 
+/** Selects the field of a form that such a failure is about; none when it is about neither. */
+export const fieldOfAuthError = (said: string | null) =>
+  /password/i.test(said ?? '') ? '[type="password"]' : /email/i.test(said ?? '') ? '[type="email"]' : undefined
+
 /** The first sign-in leads on to the part of the introduction that is about syncing. */
 async function markFirstSignIn() {
   const { settings } = core()

@@ -6,12 +6,13 @@ import { isSidebar, useAppStore } from '../../store/app-store.ts'
 import { Avatar } from '../../ui/avatar.tsx'
 import { Button } from '../../ui/button.tsx'
 import { classNames } from '../../ui/class-names.ts'
+import { FormError } from '../../ui/form-error.tsx'
 import { GoogleIcon } from '../../ui/google-icon.tsx'
 import { ChevronDownIcon, CloudIcon, RefreshIcon, SettingsIcon, SignOutIcon, UserIcon } from '../../ui/icons.tsx'
 import { InviteSharePanel } from '../../ui/invite-share-panel.tsx'
 import { OrDivider } from '../../ui/or-divider.tsx'
 import { Popover } from '../../ui/popover.tsx'
-import { useSigningIn, type SignInMode } from '../../ui/signing-in.ts'
+import { fieldOfAuthError, useSigningIn, type SignInMode } from '../../ui/signing-in.ts'
 import { Switch } from '../../ui/switch.tsx'
 import { useSyncState } from '../../ui/sync-state.ts'
 import { Input } from '../../ui/text-field.tsx'
@@ -131,11 +132,7 @@ function SignedOut({ signIn, reason }: { signIn: SignIn; reason: string | null }
           </Button>
         </>
       )}
-      {signIn.error && (
-        <p className="field-error" role="alert">
-          {signIn.error}
-        </p>
-      )}
+      <FormError text={signIn.error} field={fieldOfAuthError(signIn.error)} />
     </>
   )
 }

@@ -9,6 +9,7 @@ import { Button, IconButton } from '../../ui/button.tsx'
 import { FolderIcon, PlusIcon, SearchIcon, UserIcon, WarningIcon, type Icon } from '../../ui/icons.tsx'
 import { useLayer } from '../../ui/layers.ts'
 import { Spinner } from '../../ui/spinner.tsx'
+import { FormError } from '../../ui/form-error.tsx'
 import { Input } from '../../ui/text-field.tsx'
 import { refreshCollections } from '../collections/collection-commands.ts'
 import './share-sheet.css'
@@ -61,6 +62,8 @@ function ShareForm({ item, onClose }: { item: ClipboardListItem; onClose: () => 
   const [email, setEmail] = useState('')
   const [found, setFound] = useState<SharePerson | null>(null)
   const [isLooking, setLooking] = useState(false)
+  /** Why nobody was found. */
+  const [problem, setProblem] = useState<string | null>(null)
   /** The target of the running request: a person's or a collection's id, or "new". */
   const [busy, setBusy] = useState<string | null>(null)
   const [newName, setNewName] = useState<string | null>(null)
@@ -77,10 +80,11 @@ function ShareForm({ item, onClose }: { item: ClipboardListItem; onClose: () => 
     if (disabled || isLooking) return
     setLooking(true)
     setFound(null)
+    setProblem(null)
     const answer = await answered(core().share.lookup(email), 'Lookup failed')
-    if (!answer.ok) toastError(answer.error || 'Lookup failed')
+    if (!answer.ok) setProblem(answer.error || 'Lookup failed')
     else if ('user' in answer && answer.user) setFound(answer.user)
-    else toastError('No Vellumate account for that email.')
+    else setProblem('No Vellumate account for that email.')
     setLooking(false)
   }
 
@@ -137,6 +141,7 @@ function ShareForm({ item, onClose }: { item: ClipboardListItem; onClose: () => 
           onChange={(event) => {
             setEmail(event.target.value)
             setFound(null)
+            setProblem(null)
           }}
           onKeyDown={onEnter(() => void lookUp())}
         />
@@ -146,6 +151,7 @@ function ShareForm({ item, onClose }: { item: ClipboardListItem; onClose: () => 
           <IconButton icon={SearchIcon} label="Find person" disabled={disabled} onClick={() => void lookUp()} />
         )}
       </div>
+      <FormError text={problem} field='[type="email"]' />
       {found && (
         <Button
           className="share-found"

@@ -1,11 +1,12 @@
 import { useId, useState, type FormEvent } from 'react'
 import { core } from '../../bridge/vellumate.ts'
 import { Button } from '../../ui/button.tsx'
+import { FormError } from '../../ui/form-error.tsx'
 import { Field, Input } from '../../ui/text-field.tsx'
 import { useModel } from '../model/settings-model.ts'
 import { rowCopy, type SettingDialogProps } from './setting-dialog.ts'
 import { SettingsDialog } from './settings-dialog.tsx'
-import { friendlyAuthError } from '../../ui/signing-in.ts'
+import { fieldOfAuthError, friendlyAuthError } from '../../ui/signing-in.ts'
 import './account-dialogs.css'
 
 const ITEM = 'account.changePassword'
@@ -95,11 +96,10 @@ export function ChangePasswordDialog({ open, onClose }: SettingDialogProps) {
             />
           )}
         </Field>
-        {error && (
-          <p className="text-danger" role="alert">
-            {error}
-          </p>
-        )}
+        <FormError
+          text={error}
+          field={/at least/.test(error ?? '') ? '[autocomplete="new-password"]' : fieldOfAuthError(error)}
+        />
       </form>
     </SettingsDialog>
   )

@@ -3,10 +3,11 @@ import { core } from '../../bridge/vellumate.ts'
 import { Button } from '../../ui/button.tsx'
 import { OrDivider } from '../../ui/or-divider.tsx'
 import { GoogleIcon } from '../../ui/google-icon.tsx'
+import { FormError } from '../../ui/form-error.tsx'
 import { Field, Input } from '../../ui/text-field.tsx'
 import { rowCopy, type SettingDialogProps } from './setting-dialog.ts'
 import { SettingsDialog } from './settings-dialog.tsx'
-import { useSigningIn, type SignInMode } from '../../ui/signing-in.ts'
+import { fieldOfAuthError, useSigningIn, type SignInMode } from '../../ui/signing-in.ts'
 import './account-dialogs.css'
 
 const WORDS = {
@@ -93,11 +94,7 @@ export function SignInDialog({ open, onClose }: SettingDialogProps) {
               />
             )}
           </Field>
-          {error && (
-            <p className="text-danger" role="alert">
-              {error}
-            </p>
-          )}
+          <FormError text={error} field={fieldOfAuthError(error)} />
         </form>
       </div>
     </SettingsDialog>

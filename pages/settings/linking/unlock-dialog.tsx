@@ -99,17 +99,22 @@ export function UnlockDialog({ mode, open, onClose }: SettingDialogProps & { mod
     onClose()
   }, [open, isDone, item, setStatus, onClose])
 
-  async function submit(event: FormEvent) {
+  async function submit(event: FormEvent<HTMLFormElement>) {
     event.preventDefault()
+    const field = event.currentTarget.querySelector('input')
+    const refuse = (reason: string) => {
+      setError(reason)
+      field?.focus()
+    }
     if (!isReady) return
     setBusy(true)
     setError(null)
     try {
       const answer = await core().e2ee.unlock(code)
       if (answer.ok) setCode('')
-      else setError(answer.error || failed)
+      else refuse(answer.error || failed)
     } catch (reason) {
-      setError(errorText(reason, 'Something went wrong. Try again.'))
+      refuse(errorText(reason, 'Something went wrong. Try again.'))
     } finally {
       setBusy(false)
     }

@@ -2,6 +2,7 @@ import { useId, useState, type FormEvent } from 'react'
 import type { ClipType } from '../../../packages/shared/clip.ts'
 import { Button, IconButton } from '../../ui/button.tsx'
 import { CloseIcon } from '../../ui/icons.tsx'
+import { FormError } from '../../ui/form-error.tsx'
 import { Input } from '../../ui/text-field.tsx'
 import './panels.css'
 
@@ -18,12 +19,14 @@ export interface CollectionDraft {
 
 interface CollectionEditorProps {
   draft: CollectionDraft
+  /** Why it could not be saved. */
+  error: string | null
   onChange: (draft: CollectionDraft) => void
   onSave: (draft: CollectionDraft) => void
   onCancel: () => void
 }
 
-export function CollectionEditor({ draft, onChange, onSave, onCancel }: CollectionEditorProps) {
+export function CollectionEditor({ draft, error, onChange, onSave, onCancel }: CollectionEditorProps) {
   const id = useId()
   const { name, types, sourceApps } = draft
   /** As typed: a comma just typed must not vanish with the empty name behind it. */
@@ -54,6 +57,7 @@ export function CollectionEditor({ draft, onChange, onSave, onCancel }: Collecti
         </Button>
         <IconButton icon={CloseIcon} label="Cancel" onClick={onCancel} />
       </div>
+      <FormError text={error} field='[aria-label="Collection name"]' />
       <div className="field" role="group" aria-labelledby={`${id}-types`}>
         <span id={`${id}-types`} className="panel-caption">
           Match item types

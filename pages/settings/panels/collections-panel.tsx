@@ -125,7 +125,7 @@ export function CollectionsPanel() {
           </Button>
         )}
       </header>
-      {error && (
+      {error && !draft && (
         <p className="panel-note text-danger" role="alert">
           {error}
         </p>
@@ -133,6 +133,7 @@ export function CollectionsPanel() {
       {draft ? (
         <CollectionEditor
           draft={draft}
+          error={error}
           onChange={setDraft}
           onSave={(done) => void save(done)}
           onCancel={() => setDraft(null)}

@@ -5,6 +5,7 @@ import type { Snippet } from '../../../packages/shared/search-filters.ts'
 import { core, errorText } from '../../bridge/vellumate.ts'
 import { Button, IconButton } from '../../ui/button.tsx'
 import { CheckIcon, CloseIcon, EditIcon, EnterKeyIcon, TrashIcon } from '../../ui/icons.tsx'
+import { FormError } from '../../ui/form-error.tsx'
 import { Input, TextArea } from '../../ui/text-field.tsx'
 import { useConfirm } from '../dialogs/confirm.tsx'
 import './panels.css'
@@ -24,6 +25,7 @@ export function SnippetsPanel() {
   const [snippets, setSnippets] = useState<Snippet[]>([])
   const [draft, setDraft] = useState(EMPTY)
   const [error, setError] = useState<string | null>(null)
+  const [faulty, setFaulty] = useState<string>()
   const change = (part: Partial<Draft>) => setDraft((last) => ({ ...last, ...part }))
 
   const load = useCallback(
@@ -43,11 +45,17 @@ export function SnippetsPanel() {
     setError(null)
   }
 
+  function refuse(field: 'Trigger' | 'Body' | null, reason: string) {
+    setFaulty(field ? `[aria-label="${field}"]` : undefined)
+    setError(reason)
+  }
+
   async function save(event: FormEvent) {
     event.preventDefault()
+    setError(null)
     const { id, trigger, body, name } = draft
-    if (!trigger.trim()) return setError('Trigger is required')
-    if (!body.trim()) return setError('Body is required')
+    if (!trigger.trim()) return refuse('Trigger', 'Trigger is required')
+    if (!body.trim()) return refuse('Body', 'Body is required')
     const { create, update } = core().snippets
     try {
       await (id ? update(id, { trigger, body, name }) : create(trigger, body, name))
@@ -55,7 +63,8 @@ export function SnippetsPanel() {
       await load()
     } catch (reason) {
       const said = errorText(reason, 'Failed to save snippet (trigger must be unique)')
-      setError(/unique/i.test(said) ? `Another snippet has the trigger ${trigger.trim()} already.` : said)
+      if (/unique/i.test(said)) refuse('Trigger', `Another snippet has the trigger ${trigger.trim()} already.`)
+      else refuse(null, said)
     }
   }
 
@@ -124,11 +133,7 @@ export function SnippetsPanel() {
                 Cancel
               </Button>
             )}
-            {error && (
-              <span className="text-danger" role="alert">
-                {error}
-              </span>
-            )}
+            <FormError text={error} field={faulty} />
           </div>
           <p className="field-hint">
             Type a trigger in the overlay search and press <kbd>Enter</kbd> to expand.
