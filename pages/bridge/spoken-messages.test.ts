@@ -18,6 +18,7 @@ it('says what appears in live regions, once, and nothing else', async () => {
   await show('toast', moved)
   await show('toast', `${moved}<i aria-hidden="true">3 s</i>`)
   await show('toast', '')
+  await show('toast', '<button>Copy</button>')
   await show('toast', 'Kept')
   await show('text', 'Only text')
   await show('text', '<form><p role="alert">Wrong <b>password</b>.</p></form>')

@@ -4,15 +4,15 @@ const UNHEARD = '[aria-hidden="true"], [hidden], [inert]'
 /** What a message comes with, such as the next card's focus, is spoken first: it would cut the message short. */
 const SETTLES_MS = 300
 
-/** The words of a message as they are read out: its sentences, then what its buttons offer. */
+/** The words of a message as they are read out: its sentences, and what the buttons after them offer. */
 export function wordsOf(message: Element): string {
   const texts = document.createTreeWalker(message, NodeFilter.SHOW_TEXT)
   const words: string[] = []
   while (texts.nextNode()) {
     const { data, parentElement } = texts.currentNode as Text
     if (data.trim() === '' || parentElement?.closest(UNHEARD)) continue
-    const isButton = parentElement?.closest('button, a') && words.length > 0
-    words.push(isButton ? `. ${data.trim()}` : data)
+    if (!parentElement?.closest('button, a')) words.push(data)
+    else if (words.length > 0) words.push(`. ${data.trim()}`)
   }
   return words.join(' ').replace(/\s+/g, ' ').replaceAll(' .', '.').trim()
 }

@@ -57,7 +57,7 @@ export function CopyDemo() {
       {hasLanded && (
         <>
           <EncryptionShowcase plaintext={ENCRYPTION_DEMO_SAMPLE} />
-          <p className="step-lead">
+          <p className="step-lead" aria-live="polite">
             Press <KeyBadge>{PASTE_LABEL}</KeyBadge> to paste it anywhere.
           </p>
         </>

@@ -14,8 +14,10 @@ interface DemoFrameProps {
 export const DemoFrame = ({ icon, title, lead, children }: DemoFrameProps) => (
   <div className="demo">
     <IconBubble icon={icon} small />
-    <h2>{title}</h2>
-    <p className="step-lead">{lead}</p>
+    <h2 aria-live="polite">{title}</h2>
+    <p className="step-lead" aria-live="polite">
+      {lead}
+    </p>
     {children}
   </div>
 )

@@ -92,7 +92,7 @@ export function HowToOpen() {
         </p>
       )}
       {shortcut.standing === 'works' ? (
-        <p className="step-lead">
+        <p className="step-lead" aria-live="polite">
           Press <KeyBadge>{shortcut.keys}</KeyBadge> anytime to open your shelf. {WHAT_LANDS[captureMode]}
         </p>
       ) : (

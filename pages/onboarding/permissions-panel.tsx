@@ -37,7 +37,7 @@ export function PermissionsPanel() {
 
   return (
     <>
-      <p className="step-lead">
+      <p className="step-lead" aria-live="polite">
         With Accessibility access, picking a clip pastes it straight into the app you’re in — no extra ⌘V. Without it,
         clips still land on your clipboard; you just paste manually.
       </p>

@@ -68,7 +68,7 @@ export function PersonalizedPlan({ biggestPain, painDetail }: OnboardingAnswers)
   const solution = pain && PAIN_SOLUTION[pain]
   return (
     <div className="plan">
-      <p className="step-lead">
+      <p className="step-lead" aria-live="polite">
         {pain ? 'You told us your biggest frustration is' : 'A common frustration is'}{' '}
         <strong>“{painLabel(pain)}”</strong>.
       </p>

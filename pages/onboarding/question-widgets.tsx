@@ -73,7 +73,7 @@ export const MultiChoices = ({ value = [], onToggle, ...rest }: MultiChoicesProp
 export function PainDetail({ value, onChange }: { value: string; onChange: (text: string) => void }) {
   return (
     <>
-      <p className="step-lead">
+      <p className="step-lead" aria-live="polite">
         Optional, but it helps us show you exactly how Vellumate fixes it. What you write stays on this device.
       </p>
       <TextArea
@@ -99,7 +99,9 @@ type Heard = NonNullable<OnboardingAnswers['heardAbout']>
 export function HeardAbout({ value, onChange }: { value: Heard | undefined; onChange: (heard: Heard) => void }) {
   return (
     <>
-      <p className="step-lead">Optional — it helps a tiny team know what’s working.</p>
+      <p className="step-lead" aria-live="polite">
+        Optional — it helps a tiny team know what’s working.
+      </p>
       <Choices
         label="Where you heard about Vellumate"
         choices={HEARD_ABOUT_OPTIONS}

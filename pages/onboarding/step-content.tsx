@@ -63,7 +63,11 @@ interface StepInput {
   mobileWaitlistMode: boolean
 }
 
-const Lead = ({ children }: { children: ReactNode }) => <p className="step-lead">{children}</p>
+const Lead = ({ children }: { children: ReactNode }) => (
+  <p className="step-lead" aria-live="polite">
+    {children}
+  </p>
+)
 
 function Everywhere({ mobileWaitlistMode }: Pick<StepInput, 'mobileWaitlistMode'>) {
   const label = (platform: string) =>

@@ -157,7 +157,7 @@ test('goes on with the questions about syncing after a first sign-in, and shows 
   await isAt('profile')
   expect(signIns[1]).toEqual(['ann@example.com', ' secret '])
   expect(core.callsOf('settings:update')).toEqual([[{ hasSignedIn: true, hasOnboarded: false }]])
-  expect(await page.getByRole('progressbar').getAttribute('aria-valuetext')).toBe('Step 1 of 9')
+  await page.getByRole('img', { name: 'Step 1 of 9' }).waitFor()
 
   await page.keyboard.type('Ann')
   await page.keyboard.press('Enter')

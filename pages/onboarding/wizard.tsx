@@ -91,14 +91,8 @@ function StepProgress({ index, count }: { index: number; count: number }) {
   return (
     <header className="wizard-progress" data-window-drag="">
       <Logo size={26} />
-      <div
-        role="progressbar"
-        aria-label="First steps"
-        aria-valuemin={0}
-        aria-valuemax={count}
-        aria-valuenow={step}
-        aria-valuetext={`Step ${step} of ${count}`}
-      >
+      {/* As a progress bar, a screen reader would say its percentage at every step. */}
+      <div role="img" aria-label={`Step ${step} of ${count}`}>
         <i style={{ width: `${count ? (step / count) * 100 : 0}%` }} />
       </div>
       <span aria-hidden="true">{`${step}/${count}`}</span>
