@@ -23,7 +23,8 @@ import { startOwnCloud } from './own-cloud.ts'
 /**
  * Three devices of one account do whatever users do, in any order, while lines are cut, programs are killed and encryption
  * goes on and off. Each is a process of its own, with the real client library, a folder, an id, and a clock that is wrong
- * by up to a day. In the end all of them must have the same library.
+ * by up to a day. In the end all of them must have the same library, with every text that nobody deleted after it was
+ * copied last.
  *
  *     WALKS=200 npm run bench -- walk           # so many walks, AT_ONCE=4 of them side by side
  *     SEED=17 WALKS=1 npm run bench -- walk     # one of them again: the same steps, though never to the millisecond
@@ -106,6 +107,8 @@ async function serveDevice(): Promise<void> {
   configureMonitor(monitor, getSettings())
   monitor.start()
   void syncEngine.restoreAccount()
+  // The first look finds what lay on the clipboard before: a deleted text does not come back by that.
+  await monitor.captureNow()
   const page = desktop.windows.create('overlay', { bounds: { x: 0, y: 0, width: 9, height: 9 } })
 
   serve({
@@ -174,6 +177,7 @@ const ACTIONS: [often: number, name: string, action: (device: Device, random: Ra
       const text = random.numbered('text', CONTENTS)
       await walk.touch(place, text)
       await process.ask('copy', text)
+      walk.copied.add(text)
       return text
     },
   ],
@@ -203,6 +207,7 @@ const ACTIONS: [often: number, name: string, action: (device: Device, random: Ra
     'clear history',
     async (device, _random, walk) => {
       await walk.touch(device.place)
+      walk.copied.clear()
       const { token } = await device.request<{ token: string }>('clipboard:clearHistoryPreview')
       return device.request('clipboard:clear', token)
     },
@@ -293,6 +298,8 @@ class Walk {
   readonly #begun = performance.now()
   readonly devices: Device[] = []
   recoveryCode = ''
+  /** Texts that nobody has deleted since they were copied last. */
+  readonly copied = new Set<string>()
   /** When and where each text was last copied or deleted; under "" all of them. */
   readonly #touched = new Map<string, { place: number; at: number }>()
 
@@ -324,6 +331,7 @@ class Walk {
   async #with(device: Device, request: string, clip: Named & { title?: string }) {
     const text = clip.title ?? clip.id
     await this.touch(device.place, text)
+    if (['clipboard:delete', 'trash:purge'].includes(request)) this.copied.delete(text)
     const answer = await device.request(request, clip.id)
     return `${text} ${JSON.stringify(answer ?? null).slice(0, 80)}`
   }
@@ -383,9 +391,10 @@ class Walk {
         const only = (these: string[], those: string[]) => JSON.stringify(these.filter((one) => !those.includes(one)))
         return `${kind}: only on 0: ${only(entries, there)}, only on ${place + 1}: ${only(there, entries)}`
       }
-    return isDeepStrictEqual(inCloud, first!.hashes)
-      ? null
-      : `the cloud has ${inCloud.length} clips, all others ${first!.hashes.length}`
+    if (!isDeepStrictEqual(inCloud, first!.hashes))
+      return `the cloud has ${inCloud.length} clips, all others ${first!.hashes.length}`
+    const lost = [...this.copied].filter((text) => !first!.hashes.includes(computeClipHash('text', text)))
+    return lost.length > 0 ? `nobody has what was copied last: ${lost.join(', ')}` : null
   }
 
   async agree(): Promise<string | null> {
