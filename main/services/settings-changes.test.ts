@@ -2,11 +2,18 @@ import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { DEFAULT_SETTINGS } from '../../packages/shared/app-settings.ts'
+import type * as crashReporting from '../core/crash-reporting.ts'
+import { setCrashReportingEnabled } from '../core/crash-reporting.ts'
 import { getSettings, updateSettings } from '../core/settings-store.ts'
 import { textClip } from '../../test/library-fixture.ts'
 import { until } from '../../test/until.ts'
 import { startCore, type TestCore } from '../../test/handler-fixture.ts'
 import { settingsChangeKeysToTrack } from './settings-tracking.ts'
+
+vi.mock('../core/crash-reporting.ts', async (original) => ({
+  ...(await original<typeof crashReporting>()),
+  setCrashReportingEnabled: vi.fn(),
+}))
 
 let core: TestCore
 beforeEach(() => void (core = startCore()))
@@ -17,7 +24,9 @@ afterEach(() => {
 const toldSettings = () => core.told.filter(([, channel]) => channel === 'settings:changed')
 
 it('stores a choice, makes the services follow and tells every window', async () => {
-  const answer = await core.ask('settings:update', { cardSize: 'small', showTrayIcon: false, theme: 'light' })
+  const changes = { cardSize: 'small', showTrayIcon: false, theme: 'light', sendCrashReports: false }
+  const answer = await core.ask('settings:update', changes)
+  expect(setCrashReportingEnabled).toHaveBeenLastCalledWith(false)
   expect(answer).toMatchObject({ cardSize: 'small', showTrayIcon: false, windowWidth: 0 })
   expect(core.overlay.repositionShelf).toHaveBeenCalledWith(answer)
   expect(core.syncTrayVisibility).toHaveBeenCalledWith(false)
@@ -152,6 +161,7 @@ it('turns sync off and on with its setting, and gives the account its website ru
 
 it('stops keeping copies of a website and takes the clip along', async () => {
   const { id } = core.library.upsertItem(textClip('from there'))
+  const deleted = vi.spyOn(core.syncEngine, 'deleteItem')
   const block = (domain: string, clipId?: unknown) => core.ask('capture:blockWebsite', domain, clipId)
   expect(await block('localhost', id)).toMatchObject({ blockedWebsites: [] })
   expect(core.library.isTrashed(id)).toBe(false)
@@ -160,6 +170,7 @@ it('stops keeping copies of a website and takes the clip along', async () => {
   expect(await block('sport.news.example', 5)).toMatchObject({ blockedWebsites: ['news.example'] })
   expect(core.library.isTrashed(id)).toBe(true)
   expect(core.told).toContainEqual(['overlay', 'clipboard:deleted', [id]])
+  expect(deleted).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ id }))
 
   updateSettings({ websiteCaptureMode: 'allowlist', allowedWebsites: ['news.example', 'other.example'] })
   expect(await block('sport.news.example')).toMatchObject({ allowedWebsites: ['other.example'] })

@@ -26,6 +26,8 @@ async function openDialogs(options: Options = {}) {
   const { page, push } = opened
   await page.locator('.clip-card, .setting-row').first().waitFor()
   await page.clock.install()
+  // However long a busy machine takes, only `pass` lets time go by.
+  await page.clock.pauseAt(Date.now() + 60_000)
   const tell = (state: Partial<SyncState>) => push('sync:state', { ...SIGNED_OUT_STATE, userId: 'u1', ...state })
   const press = (name: string) => page.getByRole('button', { name, exact: true }).click()
   const title = () => page.getByRole('dialog').getByRole('heading').innerText()

@@ -31,7 +31,7 @@ function capture() {
     syncEngine: { deleteItem: vi.fn(), noteCopy: vi.fn() },
     tray: { refreshTrayMenu: vi.fn() },
     embeddingService: { scheduleIndex: vi.fn() },
-    remoteCopies: { noteLocalCopy: vi.fn(), isRemoteEcho: () => false },
+    remoteCopies: { noteLocalCopy: vi.fn(), isRemoteEcho: vi.fn(() => false) },
   } as unknown as CoreServices
   const handle = createCaptureHandler(services, pushes as never)
   const copy = (content: string): ClipboardItem => {
@@ -39,7 +39,7 @@ function capture() {
     handle(clip)
     return clip
   }
-  return { handle, copy, events, currentClip, pushes }
+  return { ...services, handle, copy, events, currentClip, pushes }
 }
 
 it('smart mode takes back a copy that was replaced at once, but never an older clip or a pinned one', () => {
@@ -72,6 +72,15 @@ it('a source that becomes known late changes the clip and nothing else', () => {
   expect(events.toOverlay.mock.calls).toEqual([['clipboard:updated', first]])
   expect(currentClip.getCurrentClipboardId()).toBe(second.id)
   expect(library.getItem(second.id)).not.toBeNull()
+})
+
+it('sends no copy back to the account from which it came', () => {
+  const { copy, events, pushes, syncEngine, remoteCopies } = capture()
+  vi.mocked(remoteCopies.isRemoteEcho).mockReturnValue(true)
+  copy('from the phone')
+  expect(events.toOverlay).toHaveBeenCalledWith('clipboard:new', expect.anything())
+  for (const tell of [pushes.scheduleSyncPush, syncEngine.noteCopy, remoteCopies.noteLocalCopy])
+    expect(tell).not.toHaveBeenCalled()
 })
 
 it('sends a picture to the shelf without its content', () => {
@@ -149,7 +158,7 @@ function connected() {
 }
 
 it('sends a copy to the account once its source is known, and none that a rule of the user takes back', async () => {
-  const { cloud, copy, monitor, tellSource, library } = connected()
+  const { cloud, copy, monitor, tellSource, library, told } = connected()
   const kept = await copy('for all my devices')
   expect(cloud.noteCopy).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ id: kept.id }))
   expect(cloud.pushItem).not.toHaveBeenCalled()
@@ -164,6 +173,15 @@ it('sends a copy to the account once its source is known, and none that a rule o
   await until(() => expect(cloud.deleteItem).toHaveBeenCalledWith(expect.objectContaining({ id: withdrawn.id })))
   expect(library.getAllItems()).toMatchObject([{ id: kept.id }])
   expect(cloud.pushItem).toHaveBeenCalledTimes(1)
+
+  monitor.setMaxItemBytes(10)
+  await copy('longer than the user wants to keep')
+  expect(
+    told
+      .filter(([, channel]) => channel === 'clipboard:current')
+      .at(-1)
+      ?.at(-1),
+  ).toBeNull()
 })
 
 it('brings what other devices do to the shelf, this clipboard, capture and the limits of the history', async () => {
