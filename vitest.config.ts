@@ -17,6 +17,7 @@ export default defineConfig({
           include: EVERYWHERE.map((folder) => `${folder}/**/*.test.{ts,tsx}`),
           exclude: ['**/*.desktop.test.ts', '**/node_modules/**'],
           environment: 'node',
+          globalSetup: 'test/serve-pages.ts',
           ...limits,
           retry,
         },

@@ -1,19 +1,14 @@
-import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
-import { extname } from 'node:path'
-import { fileURLToPath } from 'node:url'
 import { chromium, type Browser } from 'playwright-core'
-import { build } from 'vite'
+import { inject } from 'vitest'
 import { BRIDGE_MEMBERS, type EventPayloads } from '../packages/shared/bridge-members.ts'
 import type { AppConstants, WindowKind } from '../packages/shared/vellumate-api.ts'
 import { APP_CONSTANTS, installBridge, PageCore, type CoreOptions } from './page-core.ts'
 
-const root = fileURLToPath(new URL('..', import.meta.url))
-const TYPES: Partial<Record<string, string>> = {
-  '.html': 'text/html; charset=utf-8',
-  '.js': 'text/javascript; charset=utf-8',
-  '.css': 'text/css; charset=utf-8',
-  '.woff2': 'font/woff2',
+declare module 'vitest' {
+  interface ProvidedContext {
+    /** Where `serve-pages.ts` serves the built pages. */
+    pagesAddress: string
+  }
 }
 
 /** Every site has this icon; applications have none and show their letters. */
@@ -34,36 +29,12 @@ interface PageOptions extends CoreOptions {
   reducedMotion?: 'reduce' | 'no-preference'
 }
 
-/** The built pages, in memory. */
-async function buildPages() {
-  const built = await build({
-    root: `${root}/pages`,
-    configFile: `${root}/vite.config.ts`,
-    logLevel: 'error',
-    build: { write: false, minify: false },
-  })
-  const files = new Map<string, string | Uint8Array>()
-  for (const result of Array.isArray(built) ? built : [built]) {
-    if (!('output' in result)) continue
-    for (const file of result.output) files.set(`/${file.fileName}`, file.type === 'chunk' ? file.code : file.source)
-  }
-  return files
-}
-
 /**
- * Pages in Debian's Chromium without a core: builds them once, then opens as many as wanted.
+ * Pages in Debian's Chromium without a core: opens as many as wanted.
  * Call `close` at the end.
  */
 export async function startPages() {
-  const files = await buildPages()
-  const server = createServer((request, response) => {
-    const path = request.url!.split('?')[0]!.replace(/^\/$/, '/index.html')
-    const body = files.get(path)
-    response.writeHead(body === undefined ? 404 : 200, { 'content-type': TYPES[extname(path)] ?? 'text/plain' })
-    response.end(body)
-  })
-  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
-  const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`
+  const address = inject('pagesAddress')
   const browser: Browser = await chromium.launch({
     executablePath: '/usr/bin/chromium',
     args: ['--no-sandbox', '--font-render-hinting=none'],
@@ -112,7 +83,8 @@ export async function startPages() {
       windowKind: options.windowKind ?? 'overlay',
       ...options.app,
     }
-    await page.goto(`${address}?${encodeURIComponent(JSON.stringify(app))}#${options.route ?? '/'}`)
+    const answer = await page.goto(`${address}?${encodeURIComponent(JSON.stringify(app))}#${options.route ?? '/'}`)
+    if (!answer?.ok()) throw new Error(`The pages could not be built: ${await answer?.text()}`)
     if (options.desktop) await page.addStyleTag({ content: `html { background: ${options.desktop} !important }` })
     /** Sends an event of the core to the page. */
     const push = <Channel extends keyof EventPayloads>(channel: Channel, payload?: EventPayloads[Channel]) =>
@@ -135,9 +107,6 @@ export async function startPages() {
 
   return {
     open,
-    async close() {
-      await browser.close()
-      await new Promise((resolve) => server.close(resolve))
-    },
+    close: () => browser.close(),
   }
 }

@@ -87,12 +87,22 @@ it('stands along the bottom of the screen with the focus, and gives the focus ba
   await expectFront('Vellumate')
   await wait(500)
 
+  const window = overlay.getOverlayWindow()!
+  const at = { yieldFocus: 0, hide: 0 }
+  for (const step of ['yieldFocus', 'hide'] as const) {
+    const take = window[step].bind(window)
+    onTestFinished(
+      vi.spyOn(window, step).mockImplementation(() => {
+        at[step] = performance.now()
+        return take()
+      }).mockRestore,
+    )
+  }
   expect(await overlay.toggleOverlay(SETTINGS)).toBe(false)
-  const start = performance.now()
-  await expectFront('Another program', SLIDE_MS - 80)
-  expect(performance.now() - start).toBeLessThan(SLIDE_MS)
-  expect(await onScreen()).not.toBe('hidden')
+  await expectFront('Another program')
   await expectOnScreen('hidden')
+  // While it slides away, the user types already.
+  expect(at.hide - at.yieldFocus).toBeGreaterThan(SLIDE_MS - 80)
   expect(await activeWindow()).toBe('Another program')
 })
 
@@ -103,8 +113,10 @@ it('takes the keyboard back at a click after another program had it', async () =
   const third = display.open('gjs', '-c', THIRD_PROGRAM)
   onTestFinished(() => void third.kill())
   await expectFront('A third program')
-  // Time to see that it stays there.
+  // The helper has heard of it, and then seen that the focus stays there.
+  await overlay.getOverlayWindow()!.isVisible()
   await wait(100)
+  await overlay.getOverlayWindow()!.isVisible()
   await display.run('xdotool', 'mousemove', '400', '800', 'click', '1')
   await expectFront('Vellumate')
   // It goes back to where the user worked last, not to where the shelf was opened.
