@@ -140,8 +140,9 @@ async function keepFiles(context: EnrichmentContext, { item, clip }: StoredCaptu
   if (!isPresent(context, item.id)) return
   // Copied once more, an older clip stands for the files themselves again.
   if (item.content !== clip.content) context.database.setItemContent(item.id, clip.content)
-  // What another device had under this path is no longer what lies here.
-  if (!addToClip(context, item.id, { localAssets, fileTransfers, paths, fetchedFiles: undefined })) return
+  // What was known of an earlier copy, here or on another device, says nothing of this one.
+  const before = { fetchedFiles: undefined, leftBehind: undefined }
+  if (!addToClip(context, item.id, { localAssets, fileTransfers, paths, ...before })) return
   const previewPaths = paths.map((path, index) => snapshots[index]?.asset?.snapshotPath ?? path)
   addVisual(context, item.id, await enrichFileClip(paths, Boolean(thumbnail), { previewPaths }))
 }

@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto'
 import { posix } from 'node:path'
 import type { ClipboardItem, ItemMetadata } from '../../../packages/shared/clip.ts'
+import { filesLeftBehind } from '../../../packages/shared/files-left-behind.ts'
 import { textOf } from '../../../packages/shared/metadata-values.ts'
 import { assetIdentity } from '../../capture/files/asset-store.ts'
 import { storedPaths } from '../../capture/files/file-clips.ts'
@@ -76,14 +77,18 @@ export function editedSince({ metadata }: Pick<ClipboardItem, 'metadata'>): Read
   return new Set(readFileAssets(metadata).flatMap((asset) => (isEdited(asset) ? asset.id : [])))
 }
 
-/** Whether each file of a clip is in the account's cloud already. Paths of other devices say nothing here. */
+/**
+ * Whether each file of a clip is in the account's cloud already, or was refused since the last copy: that is tried again when
+ * the user asks for it, not at each pin. Paths of other devices say nothing here.
+ */
 export function isUploaded(userId: string, clip: Pick<ClipboardItem, 'id' | 'content' | 'metadata'>): boolean {
   const there = assetsIn(userId, clip.metadata)
   const sources = storedPaths(clip)
   if (there.length === 0 || editedSince(clip).size > 0) return false
   const ids = new Set(there.map(({ id }) => id))
   return (
-    there.length >= sources.length || sources.every((path, index) => ids.has(assetIdentity(clip.id, path, index).id))
+    there.length + filesLeftBehind(clip.metadata).length >= sources.length ||
+    sources.every((path, index) => ids.has(assetIdentity(clip.id, path, index).id))
   )
 }
 

@@ -32,6 +32,7 @@ export function createTransferRetry(
     if (!runningSync(context)) return { ok: false, error: SYNC_IS_OFF }
     storageGate.reset()
 
+    library.mergeItemMetadata(id, { leftBehind: undefined }, false)
     const updatedAt = Date.now()
     change(id, ({ error, ...transfer }) =>
       FAILED_STATES.has(transfer.state) ? { ...transfer, state: 'preparing', updatedAt } : { ...transfer, error },
