@@ -35,7 +35,7 @@ const WALKS = Number(process.env.WALKS) || 8
 const AT_ONCE = Number(process.env.AT_ONCE) || 2
 const FIRST = Number(process.env.SEED) || 1
 const STEPS = 40
-const WALKS_OF_ONE_ACCOUNT = 4
+const WALKS_OF_ONE_ACCOUNT = 8
 const DEVICES = 3
 const CONTENTS = 12
 const TEXTS = Array.from({ length: CONTENTS }, (_, at) => `text ${at}`)

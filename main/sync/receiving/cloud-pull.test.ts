@@ -58,6 +58,13 @@ it('misses nothing when this computer has the wrong time', async () => {
   await until(() => expect(a.texts().toSorted()).toEqual(['after', 'before']))
 })
 
+it('knows how wrong this computer’s clock is, also before the account has a clip', async () => {
+  cloud.clock = () => Date.now() - 90_000
+  const a = device()
+  await a.enable()
+  await until(() => expect(a.context.clockBehind / 1000).toBeCloseTo(-90, 0))
+})
+
 it('follows a deletion elsewhere of what was copied here by a clock that goes ahead', async () => {
   const a = device()
   await a.enable()

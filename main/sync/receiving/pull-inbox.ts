@@ -23,7 +23,7 @@ const DISK_FULL = 'Your disk is full. Clips from your other devices arrive as so
  */
 export class PullInbox {
   #waiting: CloudDocument[] = []
-  readonly #clock: Promise<number>
+  readonly #clock: Promise<void>
   #draining: Promise<void> | null = null
   /** The server's time of the newest change that is in the library. */
   newest = 0
@@ -41,7 +41,11 @@ export class PullInbox {
     public mayMoveCursor: boolean,
   ) {
     const { cloud, userId } = listening
-    this.#clock = clockBehind({ documents: cloud.documents, userId })
+    // Also for an account without clips: changes of snippets are dated by it.
+    this.#clock = clockBehind({ documents: cloud.documents, userId }).then((ms) => {
+      // 0 when the server did not say.
+      if (ms !== 0) context.clockBehind = ms
+    })
   }
 
   /** Resolves when these and all before them are in the library, or when listening ended. */
@@ -105,7 +109,7 @@ export class PullInbox {
     let isListed = false
     const deviceId = getDeviceId()
     await this.historyWipe.settled()
-    this.context.clockBehind = await this.#clock
+    await this.#clock
     await this.context.library.waitForLog()
     for (let begin = performance.now(), at = 0; at < batch.length && this.listening.isCurrent(); at++) {
       const document = batch[at]!
