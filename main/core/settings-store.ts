@@ -30,6 +30,9 @@ let found: 'kept' | 'none' | 'lost' = 'kept'
 /** What holds while the settings cannot be written. */
 let unsaved: Partial<AppSettings> = {}
 
+/** As this program last read or wrote them, to tell what others change in the file. */
+let known: AppSettings | undefined
+
 /** The usual limits were never the user's choice: without one, every clip is kept. No time stands for "not chosen". */
 const KEEP_ALL = { historyRetentionDays: 0, historyRetentionSetAt: 0 }
 /** The user may have chosen against reports of use. */
@@ -125,9 +128,22 @@ export function keepHistoryUntilChosen(): void {
 /** Changes the named settings. Telling the windows and applying the consequences is the caller's part. */
 export function updateSettings(partial: Partial<AppSettings>): AppSettings {
   migrateSettings()
+  const before = known
   store.update({ ...unsaved, ...partial })
   unsaved = {}
-  return readable(store.read())
+  const settings = readable(store.read())
+  known = { ...(before ?? settings), ...partial }
+  return settings
+}
+
+/** The names of the settings that another program, or the user in an editor, has changed since this was last asked. */
+export function takeOutsideChanges(): string[] {
+  const before = known
+  const settings = getSettings()
+  known = settings
+  return Object.keys(settings).filter(
+    (key) => before && JSON.stringify(settings[key as never]) !== JSON.stringify(before[key as never]),
+  )
 }
 
 /** Back to a fresh install, except that the library stays where it is: elsewhere it would seem to be lost. */
@@ -135,5 +151,6 @@ export function resetSettings(): AppSettings {
   const { databasePath } = getSettings()
   const settings = databasePath ? { databasePath } : {}
   store.replace(settingsAtCurrentVersion(settings) ?? settings)
-  return store.read()
+  known = readable(store.read())
+  return known
 }

@@ -4,10 +4,12 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { DEFAULT_SETTINGS } from '../../packages/shared/app-settings.ts'
 import type * as crashReporting from '../core/crash-reporting.ts'
 import { setCrashReportingEnabled } from '../core/crash-reporting.ts'
+import { PersistedStore } from '../core/persisted-store.ts'
 import { getSettings, updateSettings } from '../core/settings-store.ts'
 import { textClip } from '../../test/library-fixture.ts'
 import { until } from '../../test/until.ts'
 import { startCore, type TestCore } from '../../test/handler-fixture.ts'
+import { createSettingsChanges } from './settings-changes.ts'
 import { settingsChangeKeysToTrack } from './settings-tracking.ts'
 
 vi.mock('../core/crash-reporting.ts', async (original) => ({
@@ -33,6 +35,22 @@ it('stores a choice, makes the services follow and tells every window', async ()
   expect(core.settingsWindow.applyNativeTheme).toHaveBeenCalledWith('light')
   expect(core.shortcuts.registerAllShortcuts).not.toHaveBeenCalled()
   expect(toldSettings()).toEqual([['all', 'settings:changed', answer]])
+})
+
+it('applies what somebody else writes into the settings’ file, as a whole and once', async () => {
+  const stop = createSettingsChanges(core.services).watchFile()
+  const { path } = new PersistedStore('settings', {})
+  const write = (change: object) => writeFileSync(path, JSON.stringify({ ...getSettings(), ...change }))
+  write({ theme: 'light', globalShortcut: 'Super+V' })
+  await until(() => expect(toldSettings()).toHaveLength(1))
+  expect(core.settingsWindow.applyNativeTheme).toHaveBeenCalledWith('light')
+  expect(core.shortcuts.registerAllShortcuts).toHaveBeenCalledOnce()
+
+  write({ showTrayIcon: false })
+  updateSettings({ runOnStartup: false })
+  await until(() => expect(core.syncTrayVisibility).toHaveBeenCalledWith(false))
+  expect(toldSettings()).toHaveLength(2)
+  stop()
 })
 
 it('stores nothing that is no setting or no value for it', async () => {

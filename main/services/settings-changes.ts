@@ -1,9 +1,11 @@
+import { watch } from 'node:fs'
 import { isSettingValue, type AppSettings } from '../../packages/shared/app-settings.ts'
 import { CAPTURE_PAUSE_UNTIL_RESUME, isCapturePaused } from '../../packages/shared/capture-policy.ts'
 import { retentionPatchChanges, retentionResetPatch, sanitizeRetentionPatch } from '../../packages/shared/retention.ts'
 import { normalizeWebsiteDomain, websiteMatchesDomain } from '../../packages/shared/website-rules.ts'
+import { appFolders } from '../../platform/folders.ts'
 import { Limiter } from '../core/limiter.ts'
-import { getSettings, resetSettings, updateSettings } from '../core/settings-store.ts'
+import { getSettings, resetSettings, takeOutsideChanges, updateSettings } from '../core/settings-store.ts'
 import type { CoreServices } from './core-services.ts'
 import { setOpenAtLogin } from './open-at-login.ts'
 import { applySettings } from './settings-effects.ts'
@@ -11,6 +13,8 @@ import { createSettingsTracking } from './settings-tracking.ts'
 
 /** A timer takes no longer delay. */
 const MAX_TIMER_MS = 2 ** 31 - 1
+/** An editor may write a file in several steps. */
+const FILE_SETTLES_MS = 300
 
 export interface SettingsChanges {
   /** Stores a page's choices and makes the running services follow them. */
@@ -23,6 +27,8 @@ export interface SettingsChanges {
   scheduleCapturePauseExpiry(until: number): void
   /** Stops keeping copies from a website; moves the clip that gave rise to it to Recently Deleted. */
   blockWebsiteDomain(domain: string, clipId?: string): Promise<AppSettings>
+  /** Applies what somebody changes in the settings' file while the program runs; returns how to stop. */
+  watchFile(): () => void
   /** Tells every window and the tray. */
   broadcastSettings(settings?: AppSettings): void
 }
@@ -91,6 +97,33 @@ export function createSettingsChanges(services: CoreServices): SettingsChanges {
     return follow([...changed, 'globalShortcut', 'theme'], settings)
   }
 
+  async function takeOver(): Promise<void> {
+    const keys = takeOutsideChanges()
+    if (keys.length === 0) return
+    if (keys.includes('runOnStartup')) await setOpenAtLogin(desktop, getSettings().runOnStartup)
+    await follow(keys, getSettings())
+  }
+
+  function watchFile(): () => void {
+    takeOutsideChanges()
+    let timer: NodeJS.Timeout | undefined
+    const hear = (_event: string, name: string | null) => {
+      if (name !== 'settings.json') return
+      clearTimeout(timer)
+      timer = setTimeout(() => void turns.run(takeOver), FILE_SETTLES_MS)
+    }
+    try {
+      const watcher = watch(appFolders().data, hear).on('error', () => watcher.close())
+      return () => {
+        clearTimeout(timer)
+        watcher.close()
+      }
+    } catch (error) {
+      console.warn('[settings] changes of the file count from the next start:', (error as Error).message)
+      return () => {}
+    }
+  }
+
   const applyCapturePause = (until: number) =>
     turns.run(() => follow(['capturePausedUntil'], updateSettings({ capturePausedUntil: until })))
 
@@ -124,6 +157,7 @@ export function createSettingsChanges(services: CoreServices): SettingsChanges {
     applyCapturePause,
     scheduleCapturePauseExpiry,
     blockWebsiteDomain: (domain, clipId) => turns.run(() => blockWebsiteDomain(domain, clipId)),
+    watchFile,
     broadcastSettings,
   }
 }

@@ -210,6 +210,11 @@ test('snippets are added, changed and deleted, and follow other windows', async 
   await page.getByRole('alert').filter({ hasText: 'Another snippet has the trigger ;sig already.' }).waitFor()
   expect(await body.inputValue()).toBe('Again')
 
+  await page.getByRole('tab', { name: 'Capture' }).click()
+  await page.getByRole('tab', { name: 'Library' }).click()
+  await page.getByRole('button', { name: 'Snippets' }).click()
+  expect(await body.inputValue()).toBe('Again')
+
   snippets = [...snippets, make('2', ';addr', 'Baker Street')]
   await push('snippets:updated')
   await button('Edit ;addr').click()

@@ -8,7 +8,7 @@ import { type Bridge, startBridge } from '../../bridge/bridge-transport.ts'
 import { keepOpenAtLogin } from '../../services/open-at-login.ts'
 import { loadRendererRoute, loadWindow, startRendererServer } from '../../bridge/page-server.ts'
 import { registerIpcHandlers } from '../../bridge/register-handlers.ts'
-import { createSettingsChanges } from '../../services/settings-changes.ts'
+import { createSettingsChanges, type SettingsChanges } from '../../services/settings-changes.ts'
 import { configureMonitor } from '../../services/settings-effects.ts'
 import { registerClipMediaScheme } from '../../capture/sources/clip-media-scheme.ts'
 import { applyFastScreenshotCapture, isFastScreenshotCaptureActive } from '../../capture/folder-watchers.ts'
@@ -100,7 +100,7 @@ async function startUp(
   running.timers.push(() => pushes.stop())
   startCapture(services, settings)
   startServices(services, settings)
-  answerPages(services, bridge, settings)
+  const changes = answerPages(services, bridge, settings)
   if (process.env.VELLUMATE_CAPTURE) {
     const window = services.overlay.ensureOverlayWindow()
     console.log(`CAPTURE_SAVED:${window && (await captureShelf(window, services.events))}`)
@@ -114,7 +114,7 @@ async function startUp(
   running.timers.push(armMaintenance(services))
   void keepOpenAtLogin(desktop)
   services.syncTrayVisibility(getSettings().showTrayIcon)
-  running.timers.push(watchSystem(services))
+  running.timers.push(watchSystem(services), changes.watchFile())
   answerLaunches(desktop, services)
   overlayConsoleLog('step: ready')
   // Heard by the script that starts it in a terminal.
@@ -185,7 +185,7 @@ function startServices({ desktop, embeddingService, syncEngine, updates }: CoreS
 }
 
 /** From now on there can be windows. */
-function answerPages(services: CoreServices, bridge: Bridge, settings: AppSettings): void {
+function answerPages(services: CoreServices, bridge: Bridge, settings: AppSettings): SettingsChanges {
   const { desktop, monitor, overlay, settingsWindow, shortcuts, tray, expansion } = services
   settingsWindow.applyNativeTheme(settings.theme)
   settingsWindow.configureSettingsWindow(loadRendererRoute, () => void shortcuts.resumeAllShortcuts())
@@ -208,6 +208,7 @@ function answerPages(services: CoreServices, bridge: Bridge, settings: AppSettin
     void loadWindow(window)
     return window
   })
+  return changes
 }
 
 async function takeShortcuts(services: CoreServices, settings: AppSettings): Promise<string> {

@@ -118,7 +118,7 @@ test('tips come one at a time, and none comes back', async () => {
   await page.getByText('Grab several clips at once — Ctrl-click').waitFor()
   await button('Dismiss tip').click()
   await button('Turn on').click()
-  await page.getByText('20 clips all-time').waitFor()
+  await page.getByText('20 clips · searchable').waitFor()
   expect(core.callsOf('settings:update')).toEqual([
     [{ shownTips: ['snippet', 'search'] }],
     [{ shownTips: ['snippet', 'search', 'multi'] }],

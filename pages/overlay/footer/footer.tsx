@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState, type ReactNode } from 'react'
+import { isForeverRetentionDays } from '../../../packages/shared/retention.ts'
 import type { CaptionProgress, PasteQueueState } from '../../../packages/shared/vellumate-api.ts'
 import { core } from '../../bridge/vellumate.ts'
 import { isSidebar, useAppStore } from '../../store/app-store.ts'
@@ -151,6 +152,8 @@ export function UsageStat() {
   const isVertical = useAppStore(isSidebar)
   const [counted, setCounted] = useState<number | null>(null)
   const loaded = useAppStore((state) => state.items.length)
+  const isKept = useAppStore(({ settings }) => isForeverRetentionDays(settings?.historyRetentionDays ?? 0))
+  const isDescribed = useAppStore(({ settings }) => settings?.aiEnabled && settings.aiImageCaptions)
   // Lives only while the overlay is shown, so this is once a showing.
   useEffect(() => {
     core()
@@ -169,8 +172,9 @@ export function UsageStat() {
   }
   return (
     <span className="footer-line" data-tooltip="Ctrl+D duplicate · Ctrl+P pin · Ctrl+S favorite · Del delete">
-      {total.toLocaleString()} {total === 1 ? 'clip' : 'clips'} all-time · searchable forever, even photos by
-      description
+      {total.toLocaleString()} {total === 1 ? 'clip' : 'clips'}
+      {isKept && ' all-time'} · searchable{isKept && ' forever'}
+      {isDescribed && ', even photos by description'}
     </span>
   )
 }

@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useState } from 'react'
+import { create } from 'zustand'
 import type { ClipType } from '../../../packages/shared/clip.ts'
 import type { Collection, SmartCollectionRule } from '../../../packages/shared/search-filters.ts'
 import { core, errorText } from '../../bridge/vellumate.ts'
@@ -31,10 +32,14 @@ const rulesOf = (types: ClipType[], sourceApps: string[]): SmartCollectionRule =
   ...(sourceApps.length > 0 && { sourceApps }),
 })
 
+/** As long as the window lives: what is half-written is still there after a look at another page. */
+const useDraft = create<{ draft: CollectionDraft | null }>(() => ({ draft: null }))
+const setDraft = (draft: CollectionDraft | null) => useDraft.setState({ draft })
+
 export function CollectionsPanel() {
   const confirm = useConfirm()
   const [collections, setCollections] = useState<Collection[]>([])
-  const [draft, setDraft] = useState<CollectionDraft | null>(null)
+  const { draft } = useDraft()
   const [error, setError] = useState<string | null>(null)
 
   const fail = useCallback((reason: unknown) => setError(errorText(reason, 'That did not work. Try again.')), [])

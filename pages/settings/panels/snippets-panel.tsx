@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useState, type DragEvent, type FormEvent } from 'react'
+import { create } from 'zustand'
 import { resolveLearnMore } from '../../../packages/shared/settings-catalogue/resolve-settings.ts'
 import { getSettingItem } from '../../../packages/shared/settings-catalogue/settings-catalogue.ts'
 import type { Snippet } from '../../../packages/shared/search-filters.ts'
@@ -19,14 +20,15 @@ interface Draft {
 }
 
 const EMPTY: Draft = { id: null, trigger: '', body: '', name: '' }
+/** As long as the window lives: what is half-written is still there after a look at another page. */
+const useDraft = create(() => EMPTY)
 
 export function SnippetsPanel() {
   const confirm = useConfirm()
   const [snippets, setSnippets] = useState<Snippet[]>([])
-  const [draft, setDraft] = useState(EMPTY)
+  const draft = useDraft()
   const [error, setError] = useState<string | null>(null)
   const [faulty, setFaulty] = useState<string>()
-  const change = (part: Partial<Draft>) => setDraft((last) => ({ ...last, ...part }))
 
   const load = useCallback(
     () =>
@@ -41,7 +43,7 @@ export function SnippetsPanel() {
   }, [load])
 
   function edit(next: Draft) {
-    setDraft(next)
+    useDraft.setState(next)
     setError(null)
   }
 
@@ -87,7 +89,7 @@ export function SnippetsPanel() {
   function takeDrop(event: DragEvent) {
     const text = event.dataTransfer.getData('text/plain')
     event.preventDefault()
-    if (text) setDraft((last) => ({ ...last, body: last.body ? `${last.body}\n${text}` : text }))
+    if (text) useDraft.setState(({ body }) => ({ body: body ? `${body}\n${text}` : text }))
   }
 
   const item = getSettingItem('library.snippets')
@@ -103,13 +105,13 @@ export function SnippetsPanel() {
               aria-label="Trigger"
               placeholder="trigger  e.g. ;sig"
               value={draft.trigger}
-              onChange={(event) => change({ trigger: event.target.value })}
+              onChange={(event) => useDraft.setState({ trigger: event.target.value })}
             />
             <Input
               aria-label="Label"
               placeholder="label (optional)"
               value={draft.name}
-              onChange={(event) => change({ name: event.target.value })}
+              onChange={(event) => useDraft.setState({ name: event.target.value })}
             />
           </div>
           <TextArea
@@ -117,7 +119,7 @@ export function SnippetsPanel() {
             aria-label="Body"
             placeholder="Body — what the trigger expands to (drag a clip here)"
             value={draft.body}
-            onChange={(event) => change({ body: event.target.value })}
+            onChange={(event) => useDraft.setState({ body: event.target.value })}
             onDragOver={(event) => {
               event.preventDefault()
               event.dataTransfer.dropEffect = 'copy'
