@@ -3,7 +3,7 @@ export class E2eeLockedWriteError extends Error {
   override name = 'E2eeLockedWriteError'
   readonly code = 'locked'
   constructor() {
-    super('Encryption is locked on this Mac. Your clips are saved here and will sync once it unlocks.')
+    super('Encryption is locked on this computer. Your clips are saved here and will sync once it unlocks.')
   }
 }
 

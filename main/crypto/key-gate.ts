@@ -59,7 +59,7 @@ const passwordCandidateConflicts = (source: E2eeKeySource, stored: StoredKey | n
   source === 'password' && stored !== null && !stored.passwordOnly && !stored.key.equals(candidate)
 
 const PASSWORD_CONFLICT =
-  'Your password unlocked a different encryption key than the one this Mac trusts. Kept the existing key — verify with your recovery code if this is unexpected.'
+  'Your password unlocked a different encryption key than the one this computer trusts. Kept the existing key — verify with your recovery code if this is unexpected.'
 
 /** Judges a key by the account's key document and by what this device trusts; installs it when it passes. */
 export function acceptKeyCandidate(
@@ -91,7 +91,7 @@ export function acceptKeyCandidate(
     return { ok: false, reason, ...(repairable && { repairable }) }
   }
   if (passwordCandidateConflicts(source, stored, key)) {
-    console.warn('[e2ee] refused a password-unwrapped key that differs from the key this Mac already trusts')
+    console.warn('[e2ee] refused a password-unwrapped key that differs from the key this computer already trusts')
     sync.published.emitState({ error: PASSWORD_CONFLICT })
     return { ok: false, reason: 'keycheck-mismatch' }
   }

@@ -54,7 +54,7 @@ it('reads a key document a second time when the first answer was a refusal', asy
   account.cloud.refuse = (operation, path) =>
     operation === 'read' && path === KEYWRAP && refusals-- > 0 ? 'permission-denied' : null
   await device.enable()
-  expect(device.state().error).toContain('Encryption is locked on this Mac. Approve it')
+  expect(device.state().error).toContain('Encryption is locked on this computer. Approve it')
 })
 
 it('gives a key file that cannot be read yet three more starts before it asks other devices', async () => {
@@ -65,11 +65,11 @@ it('gives a key file that cannot be read yet three more starts before it asks ot
   writeFileSync(join(data, 'vellumate.sync-key'), Buffer.from([0, 1, 2, 3]))
   for (let i = 0; i < 3; i++) {
     await device.enable()
-    expect(device.state().error).toContain("Couldn't read this Mac's saved encryption key")
+    expect(device.state().error).toContain("Couldn't read this computer's saved encryption key")
   }
   expect(account.cloud.in('users/ann/deviceRequests')).toEqual([])
   await device.enable()
-  expect(device.state().error).toContain('Encryption is locked on this Mac.')
+  expect(device.state().error).toContain('Encryption is locked on this computer.')
   await until(() => expect(account.cloud.in('users/ann/deviceRequests')).toHaveLength(1))
 })
 
@@ -77,9 +77,9 @@ it('holds uploads back for a minute after a refused one, and asks for a fresh si
   const device = account.add()
   const refresh = vi.spyOn(device.context.session, 'refreshRestoredSession')
   device.encryption.recoverFromBlockedWrite('ann', new E2eeLockedWriteError())
-  expect(device.state().error).toContain('Encryption is locked on this Mac.')
+  expect(device.state().error).toContain('Encryption is locked on this computer.')
   device.encryption.recoverFromBlockedWrite('ann', new CloudError('permission-denied', 'no'))
-  expect(device.state().error).toContain("The cloud didn't accept this Mac's upload.")
+  expect(device.state().error).toContain("The cloud didn't accept this computer's upload.")
   expect(refresh).toHaveBeenCalledOnce()
   expect(device.context.blockedWritesUntil - Date.now()).toBeGreaterThan(59_000)
   await until(() => expect(device.encryption.isE2eeLoadRetryScheduled()).toBe(true))

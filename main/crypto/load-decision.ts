@@ -46,12 +46,12 @@ const KEYWRAP_READ_RETRY_MS = 400
 
 const OFFLINE = "You're offline — couldn't confirm this account's encryption. Retrying automatically."
 const KEY_FILE_UNREADABLE =
-  "Couldn't read this Mac's saved encryption key from the Keychain yet. Retrying automatically — if this keeps happening, enter your recovery code in Settings."
+  "Couldn't read this computer's saved encryption key yet. Retrying automatically — if this keeps happening, enter your recovery code in Settings."
 const { desktop, mobile } = E2EE_APPROVAL_MIN_VERSIONS
-export const LOCKED = `Encryption is locked on this Mac. Approve it from your phone or another unlocked computer (Vellumate ${mobile}+ on phones, ${desktop}+ on computers), or open Unlock to show a QR code or enter your recovery code.`
+export const LOCKED = `Encryption is locked on this computer. Approve it from your phone or another unlocked computer (Vellumate ${mobile}+ on phones, ${desktop}+ on computers), or open Unlock to show a QR code or enter your recovery code.`
 const KEY_CHANGED = 'Encryption key changed on another device. Unlock with the new recovery code.'
 const ENABLED_ELSEWHERE =
-  'Encryption was enabled on another device. Approve this Mac from that device, or enter your recovery code in Settings.'
+  'Encryption was enabled on another device. Approve this computer from that device, or enter your recovery code in Settings.'
 
 /** The account's state cannot be told now. `message` is for the user. */
 class E2eeStatusUnknownError extends Error {
@@ -337,7 +337,7 @@ export function createLoadDecision(context: CryptoContext) {
     recoverFromBlockedWrite(userId: string, error: unknown): void {
       if (!isSignedIn(context, userId)) return
       const isLocked = error instanceof E2eeLockedWriteError
-      const message = "The cloud didn't accept this Mac's upload. Your clips are saved here; retrying."
+      const message = "The cloud didn't accept this computer's upload. Your clips are saved here; retrying."
       emit({ status: 'error', error: isLocked ? error.message : message })
       if (Date.now() < sync.blockedWritesUntil) return
       sync.blockedWritesUntil = Date.now() + BLOCKED_WRITE_RETRY_MS

@@ -150,7 +150,7 @@ export function createSyncLifecycle(context: SyncContext): SyncLifecycle {
         status: 'error',
         e2ee: 'locked',
         error:
-          'Encryption is locked on this Mac. Keep Vellumate open on another unlocked device, or enter your recovery code in Settings, then re-sync.',
+          'Encryption is locked on this computer. Keep Vellumate open on another unlocked device, or enter your recovery code in Settings, then re-sync.',
       })
     if (!isSignedIn(user.uid) || !published.get().enabled) return
     clearPullCursor(user.uid)

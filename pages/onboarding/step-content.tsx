@@ -71,12 +71,14 @@ const Lead = ({ children }: { children: ReactNode }) => (
 
 function Everywhere({ mobileWaitlistMode }: Pick<StepInput, 'mobileWaitlistMode'>) {
   const label = (platform: string) =>
-    mobileWaitlistMode && PHONES.includes(platform) ? `${platform} · waitlist` : platform
+    !mobileWaitlistMode || platform === 'Linux'
+      ? platform
+      : `${platform} · ${PHONES.includes(platform) ? 'waitlist' : 'soon'}`
   return (
     <>
       <Lead>
         {mobileWaitlistMode
-          ? 'Vellumate runs on Mac, Windows, and Linux today. iPhone and Android are on the waitlist — we’ll email you the moment they’re live.'
+          ? 'Vellumate runs on Linux today; Mac and Windows follow. iPhone and Android are on the waitlist — we’ll email you the moment they’re live.'
           : 'Vellumate runs on all five — the only clipboard that does.'}
       </Lead>
       <ul className="step-platforms">

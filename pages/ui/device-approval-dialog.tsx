@@ -39,7 +39,7 @@ interface ScreenProps {
 function confirmScreen(code: string, { act, isBusy }: ScreenProps): Screen {
   const { confirmHandoff } = core().e2ee
   return {
-    title: 'Finish connecting this Mac?',
+    title: 'Finish connecting this computer?',
     text: 'Only continue if you just tapped Allow on your other device while it showed exactly this code:',
     children: <ComparisonCode code={code} />,
     actions: (
@@ -56,7 +56,7 @@ function confirmScreen(code: string, { act, isBusy }: ScreenProps): Screen {
 }
 
 const ownCodeScreen = (code: string, hide: () => void): Screen => ({
-  title: 'Approve this Mac on your other device',
+  title: 'Approve this computer on your other device',
   text: 'Check that your other device shows exactly this code, then tap Allow there:',
   children: <ComparisonCode code={code} />,
   actions: (

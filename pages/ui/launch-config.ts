@@ -19,5 +19,5 @@ export function useLaunchConfig(): { config: LaunchConfig; ready: boolean } {
 
 export const syncTipTitle = (mobileAppsWaitlisted: boolean) =>
   mobileAppsWaitlisted
-    ? 'Want these clips on another computer too? Sign in to sync across Mac, Windows, and Linux.'
+    ? 'Want these clips on another computer too? Sign in to sync them.'
     : 'Want these clips on your phone too? Sign in to sync across Mac, Windows, iPhone & Android.'

@@ -181,7 +181,7 @@ export function createGrantor(context: CryptoContext) {
     const request = latest.find((one) => one.id === id)
     if (!request) return refuse('This device is no longer waiting')
     if (assess(id, request.fields).status !== 'needs-review')
-      return refuse('This request can’t be reviewed from this Mac.')
+      return refuse('This request can’t be reviewed from this computer.')
     inFlight.add(id)
     try {
       return await offer(account, request, granted)
@@ -208,7 +208,7 @@ export function createGrantor(context: CryptoContext) {
     // All that was true before may have changed while the request was read.
     if (isSignedIn(context, userId) && keyFile.isPasswordOnly(userId)) return refuse(E2EE_PASSWORD_ONLY_ERROR)
     if (!isSignedIn(context, userId) || !sync.held.key?.equals(key))
-      return refuse('Encryption state changed on this Mac — try again.')
+      return refuse('Encryption state changed on this computer — try again.')
     const assessment = assess(id, request.fields)
     if (assessment.status === 'expired') return refuse('This request expired. Ask the other device to try again.')
     if (assessment.status !== 'ready' || offers.get(id) !== held)
@@ -216,7 +216,7 @@ export function createGrantor(context: CryptoContext) {
     if (!displayedCode || displayedCode !== assessment.code)
       return refuse('The code changed while you were looking at it. Decline and try again.')
     if (held.keyCheck !== computeKeyCheck(key, userId, keyId))
-      return refuse('This Mac’s encryption key changed — decline and try again.')
+      return refuse('This computer’s encryption key changed — decline and try again.')
     try {
       const requesterPub = Buffer.from(held.requesterPub, 'base64')
       const { grantorPub, wrapped } = wrapSyncKeyForHandoffWithKeypair(requesterPub, key, held.privateKey)

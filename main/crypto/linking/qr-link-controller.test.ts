@@ -69,11 +69,11 @@ async function scanned() {
 const REVIEW = 'key-replaced'
 it.each([
   ['grant', null, 'unlocked', null, true, 'Sign in to Vellumate first.'],
-  ['grant', 'ann', 'locked', null, true, 'Unlock encryption on this Mac first'],
-  ['grant', 'ann', 'unlocked', REVIEW, true, 'Unlock encryption on this Mac first'],
+  ['grant', 'ann', 'locked', null, true, 'Unlock encryption on this computer first'],
+  ['grant', 'ann', 'unlocked', REVIEW, true, 'Unlock encryption on this computer first'],
   ['grant', 'ann', 'unlocked', null, false, 'unlocked with your account password only'],
   ['request', null, 'locked', null, true, 'Sign in to Vellumate first.'],
-  ['request', 'ann', 'unlocked', null, true, 'This Mac is already unlocked.'],
+  ['request', 'ann', 'unlocked', null, true, 'This computer is already unlocked.'],
   ['request', 'ann', 'off', null, true, 'Encryption is off for this account'],
   ['request', 'ann', 'locked', REVIEW, true, 'Encryption needs your review'],
 ] as const)(
@@ -177,7 +177,7 @@ it('asks for the key with a number to compare, and installs only one that was me
   await link.startRequest()
   const code = read(link.getState().url)
   put(`deviceKeys/${code.sessionId}`, buildQrGrantDoc(code, code.shown, { key, keyId: 'k1', userId: 'ann' }))
-  await is({ phase: 'error', error: 'Couldn’t unlock this Mac with that key.' })
+  await is({ phase: 'error', error: 'Couldn’t unlock this computer with that key.' })
 })
 
 it('takes a request back that was cancelled while it was written', async () => {

@@ -29,10 +29,10 @@ const MAX_PLATFORM = 32
 
 const COPY = {
   signIn: 'Sign in to Vellumate first.',
-  unlockFirst: 'Unlock encryption on this Mac first, then add your other device.',
-  alreadyUnlocked: 'This Mac is already unlocked.',
+  unlockFirst: 'Unlock encryption on this computer first, then add your other device.',
+  alreadyUnlocked: 'This computer is already unlocked.',
   encryptionOff: 'Encryption is off for this account, so there is nothing to unlock.',
-  blocked: 'Encryption needs your review in Settings before this Mac can be linked.',
+  blocked: 'Encryption needs your review in Settings before this computer can be linked.',
   network: 'Couldn’t reach Vellumate. Check your connection and try again.',
   unverifiedRequest:
     'Couldn’t verify the device that scanned this code, so nothing was shared. Show a new code and scan again.',
@@ -40,7 +40,7 @@ const COPY = {
   withdrew: 'The other device stopped waiting. Show a new code to try again.',
   accountChanged: 'You signed out or switched accounts. Show a new code to try again.',
   unverifiedGrant: 'The key from your phone didn’t check out, so it wasn’t used. Show a new code and try again.',
-  installFailed: 'Couldn’t unlock this Mac with that key.',
+  installFailed: 'Couldn’t unlock this computer with that key.',
   nothingWaiting: 'Nothing is waiting for approval.',
   connectionLost: 'Lost the connection to Vellumate. Show a new code to try again.',
   sendTimeout: 'Couldn’t reach Vellumate to send the key. Check your connection, then show a new code.',

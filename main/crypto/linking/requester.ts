@@ -151,7 +151,7 @@ export function createRequester(context: CryptoContext) {
         code = shown
         await documents.merge(requestPath(userId, requestId), { sasNonce: nonce.toString('base64') })
         if (isEnded) return removeDocuments() // Or the late write would bring the request back.
-        const error = `On your other Mac, check that Vellumate shows ${formatSasCode(shown)}, then tap Allow there.`
+        const error = `On your other computer, check that Vellumate shows ${formatSasCode(shown)}, then tap Allow there.`
         emit({ handoffCode: shown, error })
         revealTimer = setTimeout(giveUp, AFTER_REVEAL_MS).unref()
       }
@@ -185,7 +185,7 @@ export function createRequester(context: CryptoContext) {
         if (step.step === 'reveal') await reveal(step.offer, step.code)
         else if (step.step === 'grant') await receive(step.offer, step.wrapped)
         else if (step.step === 'mismatch')
-          refuseKey('The approving device offered a different encryption key than this Mac trusts — refused.')
+          refuseKey('The approving device offered a different encryption key than this computer trusts — refused.')
         else if (step.step !== 'wait') finish(step.step)
       }
 
@@ -342,7 +342,7 @@ export function createRequester(context: CryptoContext) {
     async installLinkedDeviceKey(userId: string, key: SyncKey, keyId: string): Promise<IpcResult> {
       if (!isSignedIn(context, userId)) return refuse(SIGNED_OUT)
       const { held } = sync
-      if (held.key) return held.key.equals(key) ? { ok: true } : refuse('This Mac is already unlocked.')
+      if (held.key) return held.key.equals(key) ? { ok: true } : refuse('This computer is already unlocked.')
       try {
         const error = await install(userId, key, keyId, () => true)
         if (error) return refuse(error)
@@ -350,7 +350,7 @@ export function createRequester(context: CryptoContext) {
         startSync(context)
         return { ok: true }
       } catch (error) {
-        return refuse(shownText(error, 'Could not unlock this Mac'))
+        return refuse(shownText(error, 'Could not unlock this computer'))
       }
     },
   }

@@ -27,7 +27,7 @@ function emptyShelfTexts({ collection, collectionId, isNarrowed }: EmptyShelfFac
     const have = waiting === 1 ? 'hasn’t' : 'haven’t'
     return [
       'Waiting for clips to sync',
-      `${waiting} ${clips} in ${collection.name || 'this collection'} ${have} landed on this Mac yet. Large files and folders appear after they finish uploading.`,
+      `${waiting} ${clips} in ${collection.name || 'this collection'} ${have} landed on this computer yet. Large files and folders appear after they finish uploading.`,
     ]
   }
   if (collection?.kind === 'manual') {

@@ -90,7 +90,7 @@ test('another device is added once it is allowed here, and an old code is seen t
   await expect.poll(() => core.callsOf('e2ee:qrLinkStart')).toEqual([['grant'], ['grant']])
 
   await link({ phase: 'confirm', role: 'grant', deviceName: 'Phone <b>', platform: 'IOS', seq: 2 })
-  await dialog.getByText('Phone <b> (iOS) scanned the code on this Mac.').waitFor()
+  await dialog.getByText('Phone <b> (iOS) scanned the code on this computer.').waitFor()
   await button('Allow').click()
   await dialog.getByRole('alert').filter({ hasText: 'Nothing is waiting for approval.' }).waitFor()
   await link({ phase: 'done', role: 'grant', deviceName: 'Phone', seq: 2 })

@@ -39,7 +39,7 @@ function ConfirmView({ link: { state, problem, isBusy, approve, decline } }: { l
       <MobileIcon size={30} />
       <h3>{`Allow “${device}”?`}</h3>
       <p>
-        {`${device}${platform ? ` (${platform})` : ''} scanned the code on this Mac. Allowing shares your encryption key with it, so it can read your synced clips.`}
+        {`${device}${platform ? ` (${platform})` : ''} scanned the code on this computer. Allowing shares your encryption key with it, so it can read your synced clips.`}
       </p>
       <Problem text={problem} />
       <div>
@@ -93,7 +93,7 @@ function CodeView({ link }: { link: QrLink }) {
               text={code}
               size={CODE_PX}
               margin={4}
-              label={role === 'grant' ? 'QR code to add a device' : 'QR code to unlock this Mac'}
+              label={role === 'grant' ? 'QR code to add a device' : 'QR code to unlock this computer'}
             />
           ) : (
             <i />

@@ -22,9 +22,9 @@ export function qrLinkStatus({ phase, deviceName, expiresAt, error }: QrLinkStat
       return { tone: 'waiting', text: `${device} scanned the code.` }
     case 'working':
       if (isGrant) return { tone: 'busy', text: `Sending the key to ${device}…` }
-      return { tone: 'busy', text: expiresAt ? 'Unlocking this Mac…' : 'Preparing a code…' }
+      return { tone: 'busy', text: expiresAt ? 'Unlocking this computer…' : 'Preparing a code…' }
     case 'done':
-      return { tone: 'success', text: isGrant ? `${device} is connected.` : 'This Mac is unlocked.' }
+      return { tone: 'success', text: isGrant ? `${device} is connected.` : 'This computer is unlocked.' }
     case 'declined':
       return { tone: 'warning', text: `${isGrant ? 'Declined' : 'Your phone declined'}. Nothing was shared.` }
     case 'expired':
