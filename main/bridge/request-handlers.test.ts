@@ -209,3 +209,30 @@ it('says to somebody without an account what an account is needed for', async ()
     affiliatesEnabled: false,
   })
 })
+
+it('tells the account of every change that the user makes to clips, collections and snippets', async () => {
+  const { ask, syncEngine } = core
+  const told = async (operation: keyof typeof syncEngine, change: () => Promise<unknown>) => {
+    const tell = vi.spyOn(syncEngine, operation as 'enable')
+    await change()
+    expect(tell, operation).toHaveBeenCalledOnce()
+    tell.mockRestore()
+  }
+  const clip = add('a clip')
+  await told('pushItem', () => ask('clipboard:togglePin', clip))
+  await told('pushCollectionConfig', () => ask('collections:create', 'Work'))
+  const work = core.library.getCollections().find(({ name }) => name === 'Work')!.id
+  await told('pushCollectionConfig', () => ask('collections:rename', work, 'Office'))
+  await told('pushMembership', () => ask('collections:addItem', work, clip))
+  await told('deleteMembership', () => ask('collections:removeItem', work, clip))
+  await told('deleteCollectionConfig', () => ask('collections:delete', work))
+  await told('pushSnippet', () => ask('snippets:create', ';hi', 'Hello', 'Greeting'))
+  const snippet = core.library.listSnippets()[0]!.id
+  await told('pushSnippet', () => ask('snippets:update', snippet, { body: 'Good morning' }))
+  await told('deleteCloudSnippet', () => ask('snippets:delete', snippet))
+  await told('deleteItems', () => ask('clipboard:deleteMany', [clip]))
+
+  const { getState } = syncEngine
+  vi.spyOn(syncEngine, 'getState').mockImplementation(() => ({ ...getState(), userId: 'ann', enabled: true }))
+  await told('listClearableClips', () => ask('clipboard:clearHistoryPreview'))
+})

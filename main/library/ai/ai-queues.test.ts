@@ -159,7 +159,8 @@ describe('captions', () => {
     )
     const binned = image('binned')
     library.softDeleteItem(binned)
-    for (const clip of [id, id, link.id, binned, library.upsertItem(textClip('no picture')).id]) captioner.enqueue(clip)
+    const others = [binned, image('secret', { sensitive: true }), library.upsertItem(textClip('no picture')).id]
+    for (const clip of [id, id, link.id, ...others]) captioner.enqueue(clip)
     await passUntil(() => expect(library.search({ query: 'tabby stop' })).toHaveLength(2))
     await pass(500)
     expect(ask).toHaveBeenCalledTimes(2)
