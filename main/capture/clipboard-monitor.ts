@@ -348,7 +348,7 @@ export class ClipboardMonitor {
     if (life !== this.#life) return 'failed'
     const signature = computePollSignature(snapshot, tools.platform, seen.imageFingerprintCache, now)
     const isSame = signature?.sig === seen.lastPollSig
-    this.#wereFilesEdited = isSame && (await this.#lookAtFiles())
+    this.#wereFilesEdited = isSame && port.serial !== null && (await this.#lookAtFiles())
     const isUnchanged = isSame && !this.#isCopiedAnew(snapshot, () => seen.lastContentHash, now)
     if (!signature || !isUnchanged) return this.#handleChange(snapshot, signature, isKeep, now)
     seen.lastSerial = snapshot.serial

@@ -5,18 +5,19 @@ import { FILE_TREE_MAX_ENTRIES } from './asset-store.ts'
 
 /**
  * Names how files are now, and all that is in folders: when anything there is edited, added or removed, the name is another
- * one. Nothing is read of the files themselves.
+ * one. Nothing is read of the files themselves, and one is looked at after the other: thousands at once would hold up all
+ * else that waits for the disk.
  */
 export async function stateOfFiles(paths: readonly string[]): Promise<string> {
+  const state = createHash('sha256')
   let left = FILE_TREE_MAX_ENTRIES
-  const stateOf = async (path: string): Promise<string> => {
-    if (left-- <= 0) return ''
+  const add = async (path: string): Promise<void> => {
+    if (left-- <= 0) return
     const found = await lstat(path).catch(() => null)
-    if (!found) return '-' // Gone, which is a state as well.
-    const names = found.isDirectory() ? await readdir(path).catch(() => []) : []
-    const within = await Promise.all(names.map((name) => stateOf(join(path, name))))
-    const state = `${found.ctimeMs} ${found.size} ${within.join()}`
-    return names.length > 0 ? createHash('sha256').update(state).digest('hex') : state
+    state.update(found ? `${found.ctimeMs} ${found.size}\n` : 'gone\n')
+    const names = found?.isDirectory() ? await readdir(path).catch(() => []) : []
+    for (const name of names) await add(join(path, name))
   }
-  return (await Promise.all(paths.map(stateOf))).join()
+  for (const path of paths) await add(path)
+  return state.digest('hex')
 }
