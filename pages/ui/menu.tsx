@@ -1,12 +1,4 @@
-import {
-  useId,
-  useRef,
-  useState,
-  type ButtonHTMLAttributes,
-  type KeyboardEvent,
-  type ReactNode,
-  type RefObject,
-} from 'react'
+import { useRef, useState, type ButtonHTMLAttributes, type KeyboardEvent, type ReactNode, type RefObject } from 'react'
 import { classNames } from './class-names.ts'
 import { CheckIcon, ChevronDownIcon, type Icon } from './icons.tsx'
 import { Popover } from './popover.tsx'
@@ -37,16 +29,15 @@ interface MenuProps {
   open: boolean
   onClose: () => void
   opener: RefObject<HTMLElement | null>
-  /** The accessible name; leave it out when `labelledBy` names the element that says it. */
-  label?: string
-  labelledBy?: string
+  /** The accessible name. */
+  label: string
   align?: 'start' | 'end'
   className?: string
   children: ReactNode
 }
 
 /** A menu of actions; entries are `MenuItem`s, with `MenuLabel`s between them. */
-export function Menu({ open, onClose, opener, label, labelledBy, align, className, children }: MenuProps) {
+export function Menu({ open, onClose, opener, label, align, className, children }: MenuProps) {
   return (
     <Popover
       open={open}
@@ -55,7 +46,6 @@ export function Menu({ open, onClose, opener, label, labelledBy, align, classNam
       align={align}
       role="menu"
       aria-label={label}
-      aria-labelledby={labelledBy}
       className={classNames('menu', className)}
       onKeyDown={(event) => {
         if (event.key === 'Tab') onClose()
@@ -96,9 +86,8 @@ export function MenuItem({ icon: Glyph, checked, hint, tone, className, children
 export const MenuLabel = ({ children }: { children: ReactNode }) => <div className="menu-label">{children}</div>
 
 interface SelectProps<Value extends string> {
-  /** The accessible name; leave it out when `labelledBy` names the element that says it. */
-  label?: string
-  labelledBy?: string
+  /** The accessible name, which the present value follows. */
+  label: string
   describedBy?: string
   value: Value
   options: readonly { value: Value; label: string; icon?: Icon }[]
@@ -111,9 +100,8 @@ interface SelectProps<Value extends string> {
 
 /** One choice of many, shown as its present value. */
 export function Select<Value extends string>(props: SelectProps<Value>) {
-  const { label, labelledBy, describedBy, value, options, onChange, disabled, placeholder, className } = props
+  const { label, describedBy, value, options, onChange, disabled, placeholder, className } = props
   const opener = useRef<HTMLButtonElement>(null)
-  const valueId = useId()
   const [open, setOpen] = useState(false)
   const shown = options.find((option) => option.value === value)?.label ?? placeholder ?? value
   return (
@@ -124,8 +112,7 @@ export function Select<Value extends string>(props: SelectProps<Value>) {
         className={classNames('select', className)}
         aria-haspopup="menu"
         aria-expanded={open}
-        aria-label={label && `${label}: ${shown}`}
-        aria-labelledby={labelledBy && `${labelledBy} ${valueId}`}
+        aria-label={`${label}: ${shown}`}
         aria-describedby={describedBy}
         disabled={disabled}
         onClick={() => setOpen(!open)}
@@ -135,10 +122,10 @@ export function Select<Value extends string>(props: SelectProps<Value>) {
           setOpen(true)
         }}
       >
-        <span id={valueId}>{shown}</span>
+        <span>{shown}</span>
         <ChevronDownIcon size={14} />
       </button>
-      <Menu open={open} onClose={() => setOpen(false)} opener={opener} label={label} labelledBy={labelledBy}>
+      <Menu open={open} onClose={() => setOpen(false)} opener={opener} label={label}>
         {options.map((option) => (
           <MenuItem
             key={option.value}

@@ -55,7 +55,7 @@ function segmentedRow(key: keyof AppSettings): RowRenderer {
 
 /** Choices in a drop-down list. */
 function selectRow(key: keyof AppSettings): RowRenderer {
-  function Control({ row, labelId, descId, disabled }: RowControlProps) {
+  function Control({ row, descId, disabled }: RowControlProps) {
     const { save } = useModel()
     const options = row.options.filter(({ custom }) => !custom)
     return (
@@ -67,7 +67,7 @@ function selectRow(key: keyof AppSettings): RowRenderer {
           if (option) void save(row.item.id, { [key]: option.value })
         }}
         disabled={disabled}
-        labelledBy={labelId}
+        label={row.title}
         describedBy={descId}
       />
     )

@@ -124,7 +124,7 @@ const MB = 1024 * 1024
 const CUSTOM = 'custom'
 const FIRST_CUSTOM_BYTES = 10 * MB
 
-function MaxItemSizeControl({ row, labelId, descId, disabled }: RowControlProps) {
+function MaxItemSizeControl({ row, descId, disabled }: RowControlProps) {
   const { save } = useModel()
   const { maxItemBytes } = useAppSettings()
   const { min, max } = row.item.range ?? { min: 1, max: 1024 }
@@ -147,7 +147,7 @@ function MaxItemSizeControl({ row, labelId, descId, disabled }: RowControlProps)
         </span>
       )}
       <SelectControl
-        labelledBy={labelId}
+        label={row.title}
         describedBy={descId}
         disabled={disabled}
         value={isPreset ? String(maxItemBytes) : CUSTOM}
