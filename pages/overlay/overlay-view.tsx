@@ -23,6 +23,7 @@ import { useKeyboardNavigation } from './shelf/keyboard-navigation.ts'
 import { openSettings } from '../ui/open-settings.ts'
 import { followQuickPasteOrder } from './shelf/quick-paste-order.ts'
 import { SearchBar } from './header/search-bar.tsx'
+import { SearchOutcome } from './header/search-outcome.tsx'
 import { SelectionBar } from './shelf/selection-bar.tsx'
 import { SharedCollectionPeople } from './collections/shared-collection-people.tsx'
 import { ClipboardShelf } from './shelf/shelf.tsx'
@@ -242,6 +243,7 @@ export function OverlayView() {
         <>
           <ClipPreviewModal />
           <Footer compact={isVertical} />
+          <SearchOutcome />
           <FeedbackPill />
           <FirstFiveMinutes />
         </>

@@ -46,6 +46,7 @@ export function SettingsSearch({ context, query, onQuery, onPick, ref }: Setting
   // Named only once an arrow key has reached it: while somebody types, a screen reader told of a result takes letters
   // for its own keys.
   const spoken = isChosen && choice.byKey && results[active] ? active : null
+  const best = spoken === null ? results[0] : undefined
   const list = useRef<HTMLDivElement>(null)
   const id = useId()
 
@@ -104,6 +105,9 @@ export function SettingsSearch({ context, query, onQuery, onPick, ref }: Setting
           No settings match “{query.trim()}”.
         </p>
       )}
+      <p className="visually-hidden" role="status">
+        {best && `${results.length === 1 ? '1 result' : `${results.length} results`}. ${resultLabel(best).title}`}
+      </p>
       <div ref={list} id={id} role="listbox" aria-label="Search results" hidden={results.length === 0}>
         {results.map((result, i) => {
           const { title, note } = resultLabel(result)

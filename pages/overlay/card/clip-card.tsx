@@ -87,7 +87,7 @@ function pointerHandlers(props: ClipboardCardProps) {
 }
 
 /** What a screen reader says of a clip. */
-function cardName(item: ClipboardListItem, isMarked: boolean, isOnClipboard: boolean): string {
+export function cardName(item: ClipboardListItem, isMarked = false, isOnClipboard = false): string {
   // Never the secret itself, though the card may show it: whoever is in the room would hear it.
   const said = item.metadata.sensitive === true ? 'sensitive' : item.title || item.preview.slice(0, 80)
   return [

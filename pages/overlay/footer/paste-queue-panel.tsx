@@ -38,6 +38,8 @@ function QueueList({ ids, onClose }: { ids: readonly string[]; onClose: () => vo
     if (id) void core().queue.reorder(ids.toSpliced(from, 1).toSpliced(to, 0, id))
   }
 
+  const nameOf = (id: string) => (clips ? labelOf(id, clips.get(id)) : '')
+
   async function remove(id: string) {
     const wasLast = ids.length <= 1
     await core().queue.remove(id)
@@ -49,22 +51,30 @@ function QueueList({ ids, onClose }: { ids: readonly string[]; onClose: () => vo
       {ids.map((id, place) => (
         <li key={id}>
           <GripIcon size={13} />
-          <span className="queue-label">{clips ? labelOf(id, clips.get(id)) : ''}</span>
+          <span className="queue-label">{nameOf(id)}</span>
           <IconButton
             icon={ChevronUpIcon}
             size="sm"
-            label="Move up"
+            label={`Move up: ${nameOf(id)}`}
+            data-tooltip="Move up"
             disabled={place === 0}
             onClick={() => move(place, place - 1)}
           />
           <IconButton
             icon={ChevronDownIcon}
             size="sm"
-            label="Move down"
+            label={`Move down: ${nameOf(id)}`}
+            data-tooltip="Move down"
             disabled={place === ids.length - 1}
             onClick={() => move(place, place + 1)}
           />
-          <IconButton icon={CloseIcon} size="sm" label="Remove from queue" onClick={() => void remove(id)} />
+          <IconButton
+            icon={CloseIcon}
+            size="sm"
+            label={`Remove from queue: ${nameOf(id)}`}
+            data-tooltip="Remove from queue"
+            onClick={() => void remove(id)}
+          />
         </li>
       ))}
     </ol>
