@@ -12,6 +12,7 @@ import {
   localVideoFilePath,
   type ClipMediaFields,
 } from './clip-media.ts'
+import { unprovenHash } from './unproven-clips.ts'
 import { extractYoutubeVideoId, youtubeHoverEmbedUrl } from './youtube-links.ts'
 
 const clip = (fields: Partial<ClipMediaFields>): ClipMediaFields => ({
@@ -106,6 +107,12 @@ describe('pictures', () => {
     const [kept, remote] = ['data:image/png;base64,AA==', 'https://a.org/1.png']
     expect(clipVisualThumbnail({ ...link, metadata: { sensitive: true, thumbnail: kept } })).toBe(kept)
     expect(clipVisualThumbnail({ ...link, metadata: { sensitive: true, thumbnail: remote } })).toBeNull()
+  })
+
+  test('no address is called that somebody else may have written', () => {
+    const link = clip({ type: 'url', content: 'https://a.org', metadata: { thumbnail: 'https://a.org/1.png' } })
+    expect(clipVisualThumbnail(link)).toBe('https://a.org/1.png')
+    expect(clipVisualThumbnail({ ...link, hash: unprovenHash('c1') })).toBeNull()
   })
 
   test('a link is captioned when a picture stands for it, and only once', () => {

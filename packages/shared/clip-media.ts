@@ -1,10 +1,12 @@
 import type { ClipboardItem, ItemMetadata } from './clip.ts'
+import { isUnproven } from './unproven-clips.ts'
 import { extractYoutubeVideoId, videoLinkThumbnailUrl } from './youtube-links.ts'
 
 export const VIDEO_FILE_EXTENSIONS = ['mp4', 'mov', 'm4v', 'avi', 'mkv', 'webm', 'mpg', 'mpeg', '3gp']
 
 /** What these rules read of a clip. */
-export type ClipMediaFields = Pick<ClipboardItem, 'type' | 'content' | 'title' | 'preview' | 'metadata'>
+export type ClipMediaFields = Pick<ClipboardItem, 'type' | 'content' | 'title' | 'preview' | 'metadata'> &
+  Partial<Pick<ClipboardItem, 'hash'>>
 
 /** Stored metadata may hold anything under a key: what is not text counts as missing. */
 function trimmedText(value: unknown): string {
@@ -73,7 +75,9 @@ export const isVectorPicture = (address: string): boolean => /^\s*data:image\/sv
 /** The address of a picture that can stand for the clip. */
 export function clipVisualThumbnail(item: ClipMediaFields): string | null {
   const kept = trimmedText(item.metadata.thumbnail)
-  const isDrawn = isHttpOrDataImage(kept) && !isVectorPicture(kept)
+  // Libraries hold forged clips from before their pictures' addresses were left out: the forger would hear of each look.
+  const isSafe = /^data:/i.test(kept) || !isUnproven(item.hash)
+  const isDrawn = isSafe && isHttpOrDataImage(kept) && !isVectorPicture(kept)
   const address = isDrawn ? kept : videoLinkThumbnailUrl(clipUrl(item))
   // To ask a site for a secret's picture would tell it of the secret.
   return item.metadata.sensitive && !/^data:/i.test(address ?? '') ? null : address

@@ -78,11 +78,11 @@ export const AI_ITEMS: readonly ItemDef[] = [
     appSettingsKeys: ['aiImageCaptions'],
     mobilePrefs: [{ key: 'vellumate.aiSettings', field: 'imageCaptions' }],
     learnMore:
-      "Thumbnails of new images are sent to Vellumate's cloud AI for a short description, so that you can search images by what they show. This is optional, even when encryption is on. The descriptions are stored with your clips.",
+      "Thumbnails of new images, and of the videos and links you copy, are sent to Vellumate's cloud AI for a short description, so that you can search images by what they show. This is optional, even when encryption is on. The descriptions are stored with your clips.",
     confirm: 'onEnable',
     confirmCopy: {
       title: 'Turn on image descriptions?',
-      body: "New image thumbnails will be sent to Vellumate's cloud AI to create searchable descriptions. This is optional, even when encryption is on. AI actions turn on too: the beginning of each new text and the names of new files you copy are then sent as well. The service can read all of it, also when your account is encrypted.",
+      body: "Thumbnails of new images, and of the videos and links you copy, will be sent to Vellumate's cloud AI to create searchable descriptions. This is optional, even when encryption is on. AI actions turn on too: the beginning of each new text and the names of new files you copy are then sent as well. The service can read all of it, also when your account is encrypted.",
       confirmLabel: 'Turn on',
     },
   },
