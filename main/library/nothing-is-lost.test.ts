@@ -7,6 +7,7 @@ import { fileURLToPath } from 'node:url'
 import { build } from 'esbuild'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { libraryFolder } from '../../test/library-fixture.ts'
+import type { ClipboardDatabase } from './clipboard-database.ts'
 import type { Told, WrittenClip } from '../../test/unstoppable-writer.ts'
 
 // Inside the project, so that the bundle finds its packages.
@@ -35,6 +36,22 @@ async function writeAndDie(): Promise<Told[]> {
     .split('\n')
     .filter(Boolean)
     .map((line) => JSON.parse(line))
+}
+
+/** Each clip is as it was last stored, and found by its word unless it was deleted. */
+function expectWhole(library: ClipboardDatabase, clips: readonly WrittenClip[]): void {
+  for (const clip of clips) {
+    const item = library.getItem(clip.id)
+    if (clip.isErased) {
+      expect(item).toBeNull()
+      continue
+    }
+    expect(item).toMatchObject({ type: clip.type, title: clip.word, preview: clip.word, copyCount: clip.copyCount })
+    expect(createHash('sha256').update(item!.content).digest('hex')).toBe(clip.sha256)
+    expect(library.isTrashed(clip.id)).toBe(clip.isTrashed)
+    const found = clip.isTrashed ? [clip.id] : library.search({ query: clip.word }).map(({ id }) => id)
+    expect(found).toEqual([clip.id])
+  }
 }
 
 test('whenever the program is killed, every clip that was stored is there, whole and found', async () => {
@@ -87,18 +104,13 @@ test('whenever the program is killed, every clip that was stored is there, whole
     }
     library['store'].db.exec("INSERT INTO clipboard_items_fts(clipboard_items_fts, rank) VALUES ('integrity-check', 1)")
     expect(library['store'].db.pragma('integrity_check', { simple: true })).toBe('ok')
-    for (const clip of clips.values()) {
-      const item = library.getItem(clip.id)
-      if (clip.isErased) {
-        expect(item).toBeNull()
-        continue
-      }
-      expect(item).toMatchObject({ type: clip.type, title: clip.word, preview: clip.word, copyCount: clip.copyCount })
-      expect(createHash('sha256').update(item!.content).digest('hex')).toBe(clip.sha256)
-      expect(library.isTrashed(clip.id)).toBe(clip.isTrashed)
-      const found = clip.isTrashed ? [clip.id] : library.search({ query: clip.word }).map(({ id }) => id)
-      expect(found).toEqual([clip.id])
-    }
+    const touched = new Set(told.flatMap((one) => ('clip' in one ? one.clip.id : [...one.ids])))
+    expectWhole(
+      library,
+      [...clips.values()].filter(({ id }) => touched.has(id)),
+    )
     library.close()
   }
+  // Once for all: it takes long, and what is lost stays lost.
+  expectWhole(folder.open(), [...clips.values()])
 })
