@@ -60,13 +60,14 @@ export class WaylandCopyReader implements CopyReader {
 }
 
 const FOCUS_LIMIT_MS = 500
-/** From a window that goes sooner, labwc gives the keyboard back to nobody. */
-const LEAST_FOCUS_MS = 10
+/** What was drawn is on its way to the desktop. */
+const DRAWN_MS = 10
 
 /** Only the program with the keyboard may put something on the clipboard: this window has it for a moment. */
 export class FocusWindow {
   readonly frame = new Gtk.Window({ app_paintable: true })
   #focused = () => {}
+  #drawn = () => {}
 
   constructor() {
     layOver(this.frame)
@@ -77,22 +78,25 @@ export class FocusWindow {
       this.#focused()
       return false
     })
+    this.frame.connect('draw', () => {
+      this.#drawn()
+      return false
+    })
   }
 
   /** Runs the work with the keyboard; without it when the desktop does not lend it. */
   async withKeyboard(work: () => void): Promise<void> {
-    await new Promise<void>((resolve) => {
-      const timer = setTimeout(resolve, FOCUS_LIMIT_MS)
-      this.#focused = () => {
-        clearTimeout(timer)
-        resolve()
-      }
-      this.frame.show()
-    })
+    const limit = new Promise((resolve) => setTimeout(resolve, FOCUS_LIMIT_MS))
+    const drawn = new Promise<void>((resolve) => (this.#drawn = resolve))
+    const focused = new Promise<void>((resolve) => (this.#focused = resolve))
+    this.frame.show()
+    await Promise.race([focused, limit])
     try {
       work()
     } finally {
-      await new Promise((resolve) => setTimeout(resolve, LEAST_FOCUS_MS))
+      // Some desktops lend the keyboard before that, and labwc takes it back only from a window that was there to be seen.
+      await Promise.race([drawn, limit])
+      await new Promise((resolve) => setTimeout(resolve, DRAWN_MS))
       this.frame.hide()
     }
   }
