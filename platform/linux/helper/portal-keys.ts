@@ -3,7 +3,7 @@ import type { PasteKeys } from '../../keyboard.ts'
 import { explain } from './dialogs.ts'
 import { keyCode } from './keys.ts'
 import { hasLayers } from './layers.ts'
-import { isGnome, Portal } from './portal.ts'
+import { isGnome, isPlasma, Portal } from './portal.ts'
 
 const KEYBOARD = 1
 const UNTIL_REVOKED = 2
@@ -22,6 +22,11 @@ const NEW_KEYBOARD_MS = 200
 const ASKED_MS = 1000
 
 const portal = new Portal('RemoteDesktop')
+
+/** Desktops ask for this in words that name neither keys nor pasting. */
+const QUESTION = isGnome
+  ? 'GNOME asks so in the window “Remote Desktop”: switch on “Allow Remote Interaction” there, then press “Share”.'
+  : isPlasma && 'Plasma asks so in the window “Remote control requested”: press “Share” there.'
 
 interface Keyboard {
   session: string
@@ -53,12 +58,7 @@ async function openKeyboard(): Promise<Keyboard | undefined> {
   await portal.ask('SelectDevices', '(oa{sv})', session, options)
   const began = Date.now()
   const answer = portal.ask('Start', '(osa{sv})', session, '', {})
-  if (isGnome && !token)
-    void explain(
-      'may it paste for you?',
-      'GNOME asks so in the window “Remote Desktop”: switch on “Allow Remote Interaction” there, then press “Share”.',
-      answer,
-    )
+  if (QUESTION && !token) void explain('may it paste for you?', QUESTION, answer)
   const { code, results } = await answer
   if (code !== 0) return undefined
   if (results.restore_token) GLib.file_set_contents_full(tokenFile(), results.restore_token as string, 0, 0o600)
