@@ -90,6 +90,8 @@ export function SearchBar({ value, onChange, inputRef, compact }: SearchBarProps
         spellCheck={false}
         value={shown}
         onChange={(event) => {
+          // On a busy desktop the focus is told of only after the first letter, which must stay.
+          isUntouched.current = false
           setShown(event.target.value)
           typed.schedule(event.target.value)
         }}

@@ -255,6 +255,19 @@ test('opens on the last copy though a clip of a clock that goes ahead stands bef
   await close()
 })
 
+test('the first letter typed stays when the window hears of its focus late', async () => {
+  const { page, press, close } = await openShelf()
+  await page.evaluate(() =>
+    addEventListener('focusin', (event) => event.stopPropagation(), { capture: true, once: true }),
+  )
+  await press('n')
+  const search = page.getByRole('textbox', { name: 'Search clips' })
+  await search.evaluate((field) => field.dispatchEvent(new FocusEvent('focusin', { bubbles: true })))
+  await press('o')
+  expect(await search.inputValue()).toBe('no')
+  await close()
+})
+
 test('a search of the last time is still there, and the first letter typed begins a new one', async () => {
   const { page, push, close } = await openShelf()
   const field = page.getByRole('textbox', { name: 'Search clips' })
