@@ -54,7 +54,8 @@ test('signs in once however often it is pressed, says why it failed, and is sile
   expect(core.callsOf('clipboard:paste')).toEqual([])
 
   await page.getByPlaceholder('Password').fill('secret')
-  await page.getByRole('button', { name: 'Sign in', exact: true }).last().click()
+  await page.keyboard.press('Enter')
+  await expect.poll(() => core.callsOf('sync:signIn').at(-1)).toEqual(['ann@example.com', 'secret'])
   await push('sync:state', ACCOUNT)
   await page.getByText('Synced', { exact: true }).waitFor()
   await push('sync:state', SIGNED_OUT_STATE)

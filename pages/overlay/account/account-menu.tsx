@@ -1,4 +1,4 @@
-import { useId, useRef, useState, type ReactNode } from 'react'
+import { useId, useRef, useState, type FormEvent, type ReactNode } from 'react'
 import type { AppSettings } from '../../../packages/shared/app-settings.ts'
 import type { SyncState } from '../../../packages/shared/sync-records.ts'
 import { core } from '../../bridge/vellumate.ts'
@@ -72,8 +72,12 @@ function EmailFields({ signIn }: { signIn: SignIn }) {
       {label}
     </Button>
   )
+  const submit = (event: FormEvent) => {
+    event.preventDefault()
+    void signIn.withEmail()
+  }
   return (
-    <>
+    <form className="account-fields" noValidate onSubmit={submit}>
       <div className="account-modes">
         <button type="button" className="text-link" onClick={() => signIn.goTo('choosing')}>
           Back
@@ -98,10 +102,10 @@ function EmailFields({ signIn }: { signIn: SignIn }) {
         value={password}
         onChange={(event) => setPassword(event.target.value)}
       />
-      <Button icon={CloudIcon} aria-disabled={stage === 'signing in'} onClick={() => void signIn.withEmail()}>
+      <Button type="submit" icon={CloudIcon} aria-disabled={stage === 'signing in'}>
         {mode === 'signin' ? 'Sign in' : 'Create account'}
       </Button>
-    </>
+    </form>
   )
 }
 
