@@ -169,6 +169,13 @@ export const isOnboarding = ({ settings, onboardingPreview }: AppStoreState) =>
 export const firstToSelect = (items: readonly ClipboardListItem[]): string | null =>
   items.find(mayPasteUnseen)?.id ?? null
 
+/** What the shelf opens on. Where a clock went ahead, older clips stand before the last copy. */
+export function openingSelection(items: readonly ClipboardListItem[]): string | null {
+  const { lastNewId, currentClipboardId } = useAppStore.getState()
+  const lastCopy = items.find(({ id }) => id === lastNewId && id === currentClipboardId)
+  return firstToSelect(lastCopy ? [lastCopy, ...items] : items)
+}
+
 /** The selection if its clip is still in the list, else the first clip. */
 const keptSelection = (items: readonly ClipboardListItem[], selectedId: string | null) =>
   items.some((item) => item.id === selectedId) ? selectedId : firstToSelect(items)

@@ -53,6 +53,17 @@ test.each([
   expect(store.getState()).toMatchObject({ selectedId: 'new', searchQuery: '' })
 })
 
+test('after a search the newest clip is selected, not the first of the page kept from before', async () => {
+  const { core, settled } = await startList()
+  store.getState().setSearchQuery('clip')
+  await until(() => expect(core.callsOf('clipboard:search')).toHaveLength(2))
+  await settled()
+  core.clips = [{ ...sampleClips(1)[0]!, id: 'new' }, ...core.clips]
+  store.getState().setSearchQuery('')
+  await until(() => expect(ids()[0]).toBe('new'))
+  expect(store.getState().selectedId).toBe('new')
+})
+
 describe('paging', () => {
   test('slides a window of 250 clips down the results and back without losing one', async () => {
     const { list } = await startList()

@@ -4,7 +4,13 @@ import { clipShelfRecency } from '../../../packages/shared/shelf-rules.ts'
 import { SYSTEM_COLLECTIONS } from '../../../packages/shared/search-filters.ts'
 import type { SearchRefinement } from '../../../packages/shared/vellumate-api.ts'
 import { core, errorText } from '../../bridge/vellumate.ts'
-import { INITIAL_FIRST_ITEM_INDEX, MAX_WINDOW_ITEMS, selectionAfterPaging, useAppStore } from '../../store/app-store.ts'
+import {
+  INITIAL_FIRST_ITEM_INDEX,
+  MAX_WINDOW_ITEMS,
+  openingSelection,
+  selectionAfterPaging,
+  useAppStore,
+} from '../../store/app-store.ts'
 import { useClipProgressStore, useFileProgressStore } from '../../store/progress-stores.ts'
 import { CAPTURE_GHOST_ID, makeCaptureGhost } from '../../store/capture-placeholder.ts'
 import { appendWindowPage, prependWindowPage } from './clip-window.ts'
@@ -54,7 +60,11 @@ export function createClipList() {
     firstPages++
     moveTo(0, page.length, INITIAL_FIRST_ITEM_INDEX)
     // A search is for the best match, not the card that happened to be selected before.
+    const { hasChosen, selectedIds } = store.getState()
     if (isNewSearch) store.setState({ selectedId: items[0]?.id ?? null, hasChosen: false })
+    // The page shown until now may be an older one, whose first clip nobody has chosen.
+    else if (view.filters.query.trim() === '' && !hasChosen && selectedIds.size === 0)
+      store.setState({ selectedId: openingSelection(items) })
     store.setState({ shownView: view.signature })
     store.getState().setItems(items, page.length === PAGE_SIZE)
     markQueryLoaded(view.filters.query)

@@ -3,7 +3,7 @@ import type { ClipboardListItem } from '../../../packages/shared/clip.ts'
 import { CARD_SIZES } from '../../../packages/shared/app-constants.ts'
 import { SHELF_GAP } from '../../../packages/shared/shelf-rules.ts'
 import { core } from '../../bridge/vellumate.ts'
-import { firstToSelect, INITIAL_FIRST_ITEM_INDEX, isSidebar, useAppStore } from '../../store/app-store.ts'
+import { openingSelection, INITIAL_FIRST_ITEM_INDEX, isSidebar, useAppStore } from '../../store/app-store.ts'
 import { classNames } from '../../ui/class-names.ts'
 import { useOutlasting } from '../../ui/presence.ts'
 import { Spinner } from '../../ui/spinner.tsx'
@@ -214,16 +214,10 @@ export const ClipboardShelf = memo(function ClipboardShelf(props: ClipboardShelf
   // Before any card takes the focus: else a screen reader would first name the clip of the last time.
   const isScrolledAway = useRef(hasNewer)
   useLayoutEffect(() => {
-    const { items, selectedIds, lastNewId, currentClipboardId, setRevealSensitive } = store.getState()
+    const { items, selectedIds, setRevealSensitive } = store.getState()
     setRevealSensitive(false)
-    // Where a clock went ahead, older clips stand before the last copy.
-    const lastCopy = items.find(({ id }) => id === lastNewId && id === currentClipboardId)
     // Clips that were gathered before are still selected, and the newest one is none of them.
-    if (selectedIds.size === 0)
-      store.setState({
-        selectedId: firstToSelect(lastCopy ? [lastCopy, ...items] : items),
-        quietSelectionId: null,
-      })
+    if (selectedIds.size === 0) store.setState({ selectedId: openingSelection(items), quietSelectionId: null })
     store.setState({ hasChosen: false })
     if (isScrolledAway.current) onRefresh()
   }, [onRefresh])
