@@ -383,7 +383,9 @@ it('leaves files on the clipboard as files when the program ends', async () => {
   const list = 'file:///etc/hostname'
   await desktop.clipboard.write({ text: '/etc/hostname', raw: { 'text/uri-list': Buffer.from(list) } })
   ;(desktop.app as LinuxApp).end()
-  const read = (format: string) => display.run('xclip', '-selection', 'clipboard', '-o', '-t', format)
+  // Asked in the moment of its end, the program would owe the answer for ever.
+  const read = (format: string) =>
+    display.run('timeout', '2', 'xclip', '-selection', 'clipboard', '-o', '-t', format).catch(() => '')
   await until(async () => expect(await read('text/uri-list')).toBe(list))
   expect(await read('UTF8_STRING')).toBe('/etc/hostname')
 })
