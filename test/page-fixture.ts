@@ -11,6 +11,9 @@ declare module 'vitest' {
   }
 }
 
+/** For what hangs, never for what is slow. */
+const LIMIT_MS = 120_000
+
 /** Every site has this icon; applications have none and show their letters. */
 const SITE_ICON =
   '<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 32 32"><path d="M4 4h24v24H4z" fill="#111"/><circle cx="16" cy="16" r="7" fill="#f55"/></svg>'
@@ -38,6 +41,7 @@ export async function startPages() {
   const browser: Browser = await chromium.launch({
     executablePath: '/usr/bin/chromium',
     args: ['--no-sandbox', '--font-render-hinting=none'],
+    timeout: LIMIT_MS,
   })
 
   /**
@@ -46,6 +50,7 @@ export async function startPages() {
    */
   async function createPage() {
     const context = await browser.newContext()
+    context.setDefaultTimeout(LIMIT_MS)
     const page = await context.newPage()
     const current = { core: new PageCore(), problems: [] as string[] }
     page.on('pageerror', (error) => current.problems.push(String(error)))

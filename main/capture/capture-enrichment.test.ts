@@ -17,6 +17,7 @@ import { DEFAULT_IGNORE_SETTINGS, shouldIgnoreCopy, type IgnoreSettings } from '
 import { hydratePendingImages } from './pending-images.ts'
 import { sweepClearCopies } from './clipboard/sweep-clear-copies.ts'
 import { isRecentlySyncedDupKey, markSyncedDupKey } from './synced-pictures.ts'
+import { until } from '../../test/until.ts'
 
 // The servers of these tests stand on this computer, where no copied page may send the program.
 vi.mock('./sources/public-addresses.ts', () => ({ isPrivateAddress: () => false }))
@@ -146,7 +147,7 @@ describe('a stored copy', () => {
     expect(readFileSync(metadata.localAssets![0]!.snapshotPath, 'utf8')).toBe('words')
     expect(metadata.fileInfos).toMatchObject([{ name: 'kept.txt', size: 5 }])
     database.purgeDeletedItemLocal(id)
-    await vi.waitUntil(() => !existsSync(join(folder, 'assets', id)))
+    await until(() => expect(!existsSync(join(folder, 'assets', id))).toBeTruthy())
   })
 
   it('from an application that the user excludes leaves nothing here or in the cloud', async () => {

@@ -75,7 +75,7 @@ it('erases what is past a new retention at once, and stamps only real changes', 
 
   expect(await core.ask('history:retentionPreview', { maxDays: 30, maxCount: 1 })).toBe(1)
   const first = await core.ask('settings:update', { historyRetentionDays: 30, historyRetentionCount: 1 })
-  await vi.waitUntil(() => core.library.getItem(old.id) === null)
+  await until(() => expect(core.library.getItem(old.id) === null).toBeTruthy())
   expect(push).toHaveBeenCalledWith({ maxDays: 30, maxCount: 1, setAt: first.historyRetentionSetAt })
 
   const again = await core.ask('settings:update', { historyRetentionDays: 30, historyRetentionCount: -1 })

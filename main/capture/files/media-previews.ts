@@ -11,6 +11,8 @@ import { canDecodeNativeImages, runSerialNativeImageWork } from './thumbnails.ts
 
 const AUDIO_EXTENSIONS = new Set(['mp3', 'm4a', 'wav', 'aac', 'flac', 'ogg', 'aiff', 'aif', 'wma'])
 const MAX_TAG_LENGTH = 200
+/** For a drive that hangs; a busy computer takes its time. */
+const FILM_LIMIT_MS = 30_000
 
 /** The picture that macOS shows for a document, as a data URL. */
 async function quickLookMac(path: string, tools: Tools): Promise<string | null> {
@@ -33,7 +35,7 @@ async function ffmpegVideoThumbnail(path: string, tools: Tools): Promise<string 
   if (!canDecodeNativeImages()) return null
   return runSerialNativeImageWork('ffmpeg_thumb', async () => {
     const frame = ['-frames:v', '1', '-vf', 'scale=480:-2', '-q:v', '6', '-f', 'mjpeg', 'pipe:1']
-    const run = { limit: 8000, maxBytes: 4 * 1024 * 1024 }
+    const run = { limit: FILM_LIMIT_MS, maxBytes: 4 * 1024 * 1024 }
     const { ok, stdout } = await tools.run('ffmpeg', ['-y', '-ss', '1', '-i', path, ...frame], run)
     return ok && stdout.length > 0 ? jpegDataUrl(stdout) : null
   })
@@ -82,7 +84,7 @@ async function macMediaFacts(path: string, isAudio: boolean, tools: Tools): Prom
 async function ffprobeMediaFacts(path: string, isAudio: boolean, tools: Tools): Promise<MediaFacts> {
   if (!(await hasTool('ffprobe', tools))) return {}
   const wanted = ['-show_entries', 'format=duration:format_tags=title,artist', '-of', 'default=noprint_wrappers=1']
-  const run = { limit: 5000, maxBytes: 1024 * 1024 }
+  const run = { limit: FILM_LIMIT_MS, maxBytes: 1024 * 1024 }
   const { stdout } = await tools.run('ffprobe', ['-v', 'error', ...wanted, path], run)
   const facts = new Map<string, string>()
   for (const line of stdout.toString('utf8').split('\n')) {

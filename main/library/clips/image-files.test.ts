@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { ClipboardDatabase } from '../clipboard-database.ts'
 import { libraryFolder, PIXEL, textClip } from '../../../test/library-fixture.ts'
+import { until } from '../../../test/until.ts'
 
 let folder: ReturnType<typeof libraryFolder>
 let library: ClipboardDatabase
@@ -88,7 +89,7 @@ test('pictures of older versions move out batch by batch', async () => {
   writeFileSync(join(folder.folder, 'vellumate-images', 'killed.png.1.part'), 'begin')
   library.upsertItem(textClip('text'))
   library.migrateImagesToDisk(follow)
-  await vi.waitUntil(() => progress.length === 4)
+  await until(() => expect(progress.length === 4).toBeTruthy())
   expect(progress.slice(1)).toEqual([
     [50, 120],
     [100, 120],
@@ -99,7 +100,7 @@ test('pictures of older versions move out batch by batch', async () => {
   const warn = vi.spyOn(console, 'warn').mockReturnValue()
   for (let i = 0; i < 3; i++) addPicture('no picture')
   library.migrateImagesToDisk(follow)
-  await vi.waitUntil(() => warn.mock.calls.length > 0)
+  await until(() => expect(warn.mock.calls.length > 0).toBeTruthy())
   expect(warn.mock.calls).toEqual([['[image-migration] stalled with 3 unmigrated inline image(s)']])
   warn.mockRestore()
 })

@@ -2,8 +2,9 @@ import { execFileSync } from 'node:child_process'
 import { existsSync, mkdirSync, readFileSync, utimesSync } from 'node:fs'
 import { join } from 'node:path'
 import Database from 'better-sqlite3'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test } from 'vitest'
 import { libraryFolder, textClip } from '../../../test/library-fixture.ts'
+import { until } from '../../../test/until.ts'
 
 let folder: ReturnType<typeof libraryFolder>
 beforeEach(() => {
@@ -68,7 +69,7 @@ test('a library of the first release comes up to date, once', async () => {
 
   // The passes that follow make everything searchable, and take what is secret out of the clear.
   const unprepared = 'SELECT 1 FROM clipboard_items WHERE search_index_version < 1 OR device_id IS NULL'
-  await vi.waitUntil(() => !store.get(unprepared) && store.get('SELECT 1 FROM library_repairs'))
+  await until(() => expect(!store.get(unprepared) && store.get('SELECT 1 FROM library_repairs')).toBeTruthy())
   const found = (words: string) =>
     store.all<{ id: string }>(
       `SELECT id FROM clipboard_items WHERE rowid IN (SELECT rowid FROM clipboard_items_fts WHERE clipboard_items_fts MATCH ?)`,
@@ -116,7 +117,7 @@ test('the copy from before encryption goes after a week of clips that open', asy
   expect(existsSync(copy)).toBe(true)
   utimesSync(copy, 0, 0)
   folder.open()
-  await vi.waitUntil(() => !existsSync(copy))
+  await until(() => expect(!existsSync(copy)).toBeTruthy())
 })
 
 test('after compaction every clip is still found', () => {

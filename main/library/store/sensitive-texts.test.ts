@@ -1,9 +1,10 @@
 import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { ClipboardDatabase } from '../clipboard-database.ts'
 import { libraryFolder, textClip } from '../../../test/library-fixture.ts'
 import { emptyLog } from './write-log.ts'
+import { until } from '../../../test/until.ts'
 
 let folder: ReturnType<typeof libraryFolder>
 let library: ClipboardDatabase
@@ -44,7 +45,7 @@ test('a sensitive clip leaves nothing readable on disk, and every read gives its
 test('marking a clip later moves its texts, and taking the mark off brings them back', async () => {
   const { id } = library.upsertItem(textClip(SECRET))
   const store = library['store']
-  await vi.waitUntil(() => store.get('SELECT 1 FROM library_repairs'))
+  await until(() => expect(store.get('SELECT 1 FROM library_repairs')).toBeTruthy())
   store.run("INSERT INTO clipboard_embeddings VALUES (?, 1, ?, x'00', 0)", id, SECRET)
   const indexed = () =>
     store.all("SELECT rowid FROM clipboard_items_fts WHERE clipboard_items_fts MATCH 'hunter2zebra'").length
@@ -56,7 +57,7 @@ test('marking a clip later moves its texts, and taking the mark off brings them 
   expect(find(SECRET)).toEqual([id])
   // The index gives up the old text when its parts are merged.
   expect(isOnDisk(SECRET)).toBe(true)
-  await vi.waitUntil(() => !isOnDisk(SECRET), 5000)
+  await until(() => expect(!isOnDisk(SECRET)).toBeTruthy())
 
   expect(library.toggleSensitive(id)).toMatchObject({ title: SECRET, metadata: { sensitive: false } })
   expect(indexed()).toBe(1)
@@ -71,5 +72,5 @@ test('what the user erases is gone from the disk before long', async () => {
   expect(isOnDisk(SECRET)).toBe(true)
   library.purgeDeletedItemLocal(ids[0]!)
   library.purgeAllDeletedLocal()
-  await vi.waitUntil(() => !isOnDisk(SECRET), 5000)
+  await until(() => expect(!isOnDisk(SECRET)).toBeTruthy())
 })

@@ -30,7 +30,7 @@ test('thumbnails come for the pictures that a list showed', async () => {
   library.scheduleThumbnailBackfill(library.getAllItems())
   vi.runAllTimers()
   vi.useRealTimers()
-  await vi.waitUntil(() => updated.mock.calls.length >= 2)
+  await until(() => expect(updated.mock.calls.length >= 2).toBeTruthy())
   expect(updated).toHaveBeenCalledTimes(2)
   const { wide: drawn, broken } = Object.fromEntries(updated.mock.calls.map(([{ id, metadata }]) => [id, metadata]))
   expect(await sharp(dataUrlBytes(drawn.thumbnail)!).metadata()).toMatchObject({ width: 240, height: 60 })

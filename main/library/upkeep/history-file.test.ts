@@ -1,7 +1,8 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { ClipboardDatabase } from '../clipboard-database.ts'
 import type { ExportData } from './history-file.ts'
 import { libraryFolder, PIXEL, textClip } from '../../../test/library-fixture.ts'
+import { until } from '../../../test/until.ts'
 
 let folder: ReturnType<typeof libraryFolder>
 let library: ClipboardDatabase
@@ -39,7 +40,7 @@ test('a history moves into another library whole', async () => {
   expect(other.getItem('secret')).toMatchObject({ title: 'hunter2' })
   expect(other.getItem('shot')!.content).toBe(PIXEL)
   expect(other.getItem('shot')!.metadata).not.toHaveProperty('imagePath')
-  await vi.waitUntil(() => other.getCollections().find(({ id }) => id === 'photos')!.itemCount === 1)
+  await until(() => expect(other.getCollections().find(({ id }) => id === 'photos')!.itemCount === 1).toBeTruthy())
 })
 
 test('an import brings cleared clips back, each content once', () => {
