@@ -51,7 +51,7 @@ export function SettingsSearch({ context, query, onQuery, onPick, ref }: Setting
   const id = useId()
 
   useEffect(() => {
-    list.current?.querySelector('[aria-selected="true"]')?.scrollIntoView({ block: 'nearest' })
+    list.current?.querySelector('[data-active]')?.scrollIntoView({ block: 'nearest' })
   }, [active, results])
 
   function onKeyDown(event: KeyboardEvent<HTMLInputElement>) {
@@ -76,12 +76,16 @@ export function SettingsSearch({ context, query, onQuery, onPick, ref }: Setting
     <div className="settings-search">
       <div className="settings-search-box">
         <SearchIcon size={14} />
+        {/* Without a real one, some screen readers look round for a label each time that results come. */}
+        <label htmlFor={`${id}-field`} className="visually-hidden">
+          Search settings
+        </label>
         <input
+          id={`${id}-field`}
           ref={ref}
           type="text"
           role="combobox"
           placeholder="Search"
-          aria-label="Search settings"
           aria-expanded={isSearching}
           aria-controls={id}
           aria-autocomplete="list"
@@ -118,7 +122,8 @@ export function SettingsSearch({ context, query, onQuery, onPick, ref }: Setting
               id={`${id}-${i}`}
               role="option"
               tabIndex={-1}
-              aria-selected={i === active}
+              aria-selected={i === spoken}
+              data-active={i === active || undefined}
               onPointerMove={() => setActive(i)}
               onMouseDown={(event) => event.preventDefault()}
               onClick={() => onPick(result)}

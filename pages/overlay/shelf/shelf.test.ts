@@ -171,6 +171,16 @@ describe('keyboard alone', () => {
   })
 })
 
+test('says what a search found until an arrow key has chosen a clip', async () => {
+  const { page, press, close } = await openShelf()
+  const outcome = page.locator('main > [role="status"].visually-hidden')
+  await page.keyboard.type('e')
+  await outcome.filter({ hasText: /^\d+ clips\. text, Ready for review/ }).waitFor()
+  await press('ArrowRight')
+  await expect.poll(() => outcome.textContent()).toBe('')
+  await close()
+})
+
 test('the clear button drops what was still being typed', async () => {
   const { page, core, close } = await openShelf()
   const field = page.getByRole('textbox', { name: 'Search clips' })
