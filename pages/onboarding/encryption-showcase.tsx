@@ -5,6 +5,7 @@ import {
   ENCRYPTION_DEMO_SUBHEAD,
   scrambleProgress,
 } from '../../packages/shared/encryption-demo.ts'
+import { core } from '../bridge/vellumate.ts'
 import { LockIcon, ShieldCheckIcon } from '../ui/icons.tsx'
 import { renderScrambleFrame } from './scramble.ts'
 import './encryption-scenes.css'
@@ -45,10 +46,12 @@ export function EncryptionShowcase({ plaintext }: { plaintext: string }) {
         {isDone ? 'Encrypted on your device' : 'Plaintext (only on your device)'}
       </p>
       <code>{renderScrambleFrame(plaintext, progress)}</code>
-      <div className="encryption-headline" data-shown={hasHeadline || undefined}>
-        <strong>{ENCRYPTION_DEMO_HEADLINE}</strong>
-        <p>{ENCRYPTION_DEMO_SUBHEAD}</p>
-      </div>
+      {core().app.hasAccounts && (
+        <div className="encryption-headline" data-shown={hasHeadline || undefined}>
+          <strong>{ENCRYPTION_DEMO_HEADLINE}</strong>
+          <p>{ENCRYPTION_DEMO_SUBHEAD}</p>
+        </div>
+      )}
     </div>
   )
 }

@@ -14,7 +14,7 @@ it('has a step for the permission on macOS, and none that needs a cloud while th
   const first = (isMac: boolean, hasAccounts: boolean) => onboardingStepsFor('first', { isMac, hasAccounts })
   expect(first(true, true).slice(-4)).toEqual(['setup_prefs', 'permissions', 'everywhere', 'done'])
   expect(first(false, true)).toHaveLength(9)
-  expect(first(false, false)).toEqual(['welcome', 'climax', 'security', 'q_pain', 'capture_mode', 'setup_prefs', 'done']) // prettier-ignore
+  expect(first(false, false)).toEqual(['welcome', 'climax', 'q_pain', 'capture_mode', 'setup_prefs', 'done'])
   expect(indexOfOnboardingStep(first(false, true), 'profile')).toBe(0)
 })
 

@@ -57,8 +57,8 @@ export const SYNC_STEPS: Steps = [
 export const QUESTION_STEPS: Steps = ['profile', 'q_copies', 'q_devices', 'q_pain', 'q_frequency', 'q_team']
 export const OPTIONAL_STEPS: Steps = ['pain_detail', 'q_heard']
 
-/** Without a cloud there is no AI to show, and nothing to sign in to. */
-const CLOUD_STEPS: Steps = ['ai_demo', 'everywhere']
+/** Without a cloud nothing leaves the device, there is no AI to show and nothing to sign in to. */
+const CLOUD_STEPS: Steps = ['security', 'ai_demo', 'everywhere']
 
 interface StepOptions {
   isMac: boolean

@@ -40,8 +40,6 @@ test('leads by Enter alone from the welcome to the shelf, and pastes nothing on 
   await push('clipboard:new', core.clips[0]!)
   await page.getByText('It landed in your shelf').waitFor()
   await enter()
-  await isAt('security')
-  await enter()
   await isAt('q_pain')
   await enter()
   await page.getByText('Continue when you’re ready').waitFor()
@@ -105,7 +103,7 @@ test('says when another program has the shortcut, and offers others until one wo
   const answers = { 'shortcuts:try': (keys: string) => keys === 'Ctrl+Alt+V' }
   const app = { hasAccounts: false }
   const { page, core, press, isAt, close } = await openWizard({ answers, app, settings: { captureMode: 'manual' } })
-  for (let i = 0; i < 3; i++) await press('Continue')
+  for (let i = 0; i < 2; i++) await press('Continue')
   await press('I lose things I copied earlier')
   for (let i = 0; i < 2; i++) await press('Continue')
   await isAt('setup_prefs')

@@ -172,7 +172,7 @@ export const LIBRARY_ITEMS: readonly ItemDef[] = [
     deepLink: 'backup',
     section: 'backup',
     title: 'Back up library',
-    subtitle: 'Save a full copy that opens only on this computer',
+    subtitle: 'Save a full copy for this computer. For another one, use Export',
     icon: 'backup',
     keywords: ['backup', 'database', 'back up', 'copy library', 'sqlite'],
     platforms: ['desktop'],
