@@ -25,6 +25,8 @@ export interface HeldKeyboard {
 
 /** Terminals take Control+V for a character, and paste what is selected on Shift+Insert. */
 export type PasteKeys = 'Control+V' | 'Shift+Insert'
+/** Whether the keys were pressed. Outdated: the clipboard had got another copy while the user was asked. */
+export type PasteAnswer = boolean | 'outdated'
 
 /** Keys and clicks in all programs, for text expansion. */
 export interface Keyboard extends EventSource<{ keydown: [key: HookedKey]; mousedown: [] }> {
@@ -48,5 +50,5 @@ export interface Keyboard extends EventSource<{ keydown: [key: HookedKey]; mouse
    * Pastes in the program in front where the system presses keys for programs that its user allows it: the first time it
    * may ask, and this waits. False elsewhere and when refused.
    */
-  pressPaste(keys: PasteKeys): Promise<boolean>
+  pressPaste(keys: PasteKeys): Promise<PasteAnswer>
 }

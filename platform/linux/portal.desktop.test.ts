@@ -1,3 +1,4 @@
+import { setTimeout } from 'node:timers/promises'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { until } from '../../test/until.ts'
 import { startTestDisplay, type TestDisplay } from '../../test/virtual-display.ts'
@@ -57,7 +58,7 @@ publish('org.freedesktop.portal.RemoteDesktop', PATH, {
   StartAsync([session, parent, options], call) {
     const request = requestOf(call, options)
     call.return_value(new GLib.Variant('(o)', [request]))
-    waiting.push(() => answer(request, {}))
+    waiting.push(() => answer(request, { restore_token: new GLib.Variant('s', 'kept') }))
     tell('ask')
   },
   NotifyKeyboardKeycode: (session, options, code, state) => state && tell('press', code),
@@ -81,6 +82,8 @@ for (const name of ['org.freedesktop.portal.Desktop', 'org.kde.kglobalaccel'])
   Gio.bus_own_name(Gio.BusType.SESSION, name, 0, null, () => ++owned === 2 && tell('ready'), null)
 new GLib.MainLoop(null, false).run()`
 
+/** Longer than a desktop takes that asks nobody. */
+const ASKED_MS = 1200
 const PORTAL = 'org.freedesktop.portal.Desktop'
 
 let display: TestDisplay
@@ -113,22 +116,15 @@ it('asks Plasma only for keys that it has not kept, and gives back those that ar
   await until(() => expect(told.slice(1)).toEqual([['bind', 'CommandOrControl+Shift+V', 'Control+Shift+Enter']]))
 })
 
+const agree = () =>
+  display.run('gdbus', 'call', '-e', '-d', PORTAL, '-o', '/org/freedesktop/portal/desktop', '-m', 'test.User.Answer')
+
 it('lets one paste wait while the user is asked whether keys may be pressed, and refuses the others', async () => {
   told.length = 0
   const first = desktop.keyboard.pressPaste('Control+V')
   await until(() => expect(told).toEqual([['ask']]))
   expect(await desktop.keyboard.pressPaste('Control+V')).toBe(false)
-  await display.run(
-    'gdbus',
-    'call',
-    '-e',
-    '-d',
-    PORTAL,
-    '-o',
-    '/org/freedesktop/portal/desktop',
-    '-m',
-    'test.User.Answer',
-  )
+  await agree()
   expect(await first).toBe(true)
   const [control, letter] = [29, 47]
   await until(() =>
@@ -137,4 +133,15 @@ it('lets one paste wait while the user is asked whether keys may be pressed, and
       ['press', letter],
     ]),
   )
+})
+
+it('pastes nothing when another copy took the place of the chosen one while the user was asked', async () => {
+  told.length = 0
+  const asked = desktop.keyboard.pressPaste('Control+V')
+  await until(() => expect(told).toEqual([['ask']]))
+  await desktop.clipboard.write({ text: 'copied meanwhile' })
+  await setTimeout(ASKED_MS)
+  await agree()
+  expect(await asked).toBe('outdated')
+  expect(told).toEqual([['ask']])
 })

@@ -1,5 +1,5 @@
 import type { MessageBox, OpenFile, PickFolder, SaveFile } from '../dialogs.ts'
-import type { HookedKey, PasteKeys } from '../keyboard.ts'
+import type { HookedKey, PasteAnswer, PasteKeys } from '../keyboard.ts'
 import type { SchemeRequest } from '../media.ts'
 import type { ActiveWindow, Bounds, Point, ScreenLook } from '../screen.ts'
 import type { DesktopWindowKind, PageGone, PageRules, WindowOptions } from '../windows.ts'
@@ -93,7 +93,7 @@ export interface HelperOperations {
   'keyboard.startHook'(): boolean
   'keyboard.modifiersHeld'(): boolean
   'keyboard.hasReturned'(): boolean
-  'keyboard.pressPaste'(keys: PasteKeys): boolean
+  'keyboard.pressPaste'(keys: PasteKeys): PasteAnswer
 
   'menus.hasTray'(): boolean
   'menus.showTray'(icon: string, tooltip: string): void

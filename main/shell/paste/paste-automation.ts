@@ -128,9 +128,10 @@ export function createPasteAutomation({ desktop, events, tools = systemTools }: 
 
   async function pressByDesktop(keys: PasteKeys): Promise<boolean> {
     const began = Date.now()
-    const isPressed = await keyboard.pressPaste(keys).catch(() => false)
+    const answer = await keyboard.pressPaste(keys).catch(() => false)
     if (Date.now() - began > ASKED_MS) lastAnswerAt = Date.now()
-    return isPressed
+    if (answer === 'outdated') notifyPasteFailed(LATE_HINT)
+    return answer !== false
   }
 
   /**

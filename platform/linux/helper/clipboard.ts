@@ -45,6 +45,9 @@ const SETTLE_MS = 10
 let readSoon: ReturnType<typeof setTimeout> | null = null
 let ownSerial = -1
 
+/** Counts the copies that the clipboard has held: another number means another copy. */
+export const clipboardSerial = () => serial
+
 function keepReplaced(copy: Contents): void {
   const now = Date.now()
   replaced = replaced.filter(({ until }) => until > now).slice(1 - REPLACED_COUNT)

@@ -1,5 +1,6 @@
 import GLib from 'gi://GLib?version=2.0'
-import type { PasteKeys } from '../../keyboard.ts'
+import type { PasteAnswer, PasteKeys } from '../../keyboard.ts'
+import { clipboardSerial } from './clipboard.ts'
 import { explain } from './dialogs.ts'
 import { keyCode } from './keys.ts'
 import { hasLayers } from './layers.ts'
@@ -90,8 +91,10 @@ async function pressKeys(opened: Keyboard, keys: PasteKeys): Promise<void> {
  * Pastes in the program in front. False when the desktop or its user does not let us; a refusal holds until the next
  * start.
  */
-export async function pressPaste(keys: PasteKeys): Promise<boolean> {
+export async function pressPaste(keys: PasteKeys): Promise<PasteAnswer> {
   const wasOpen = keyboard !== undefined
+  const began = Date.now()
+  const chosen = clipboardSerial()
   const patience = new Promise<undefined>((resolve) => setTimeout(resolve, ASKED_MS))
   keyboard ??= openKeyboard().catch((error: Error) => {
     console.warn(`[desktop] no keys can be pressed: ${error.message}`)
@@ -100,6 +103,7 @@ export async function pressPaste(keys: PasteKeys): Promise<boolean> {
   // While the user is asked one paste waits. Others would land together with it, in whatever window is in front then.
   const opened = await (wasOpen ? Promise.race([keyboard, patience]) : keyboard)
   if (!opened) return false
+  if (Date.now() - began > ASKED_MS && clipboardSerial() !== chosen) return 'outdated'
   try {
     await pressKeys(opened, keys)
   } catch (error) {
