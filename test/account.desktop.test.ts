@@ -1,7 +1,7 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, it } from 'vitest'
-import { until } from './until.ts'
+import { actUntil, until } from './until.ts'
 import { appFolders } from '../platform/folders.ts'
 import { startCloud, type StandInCloud } from './cloud/start-cloud.ts'
 import { freePort } from './free-port.ts'
@@ -37,10 +37,11 @@ afterAll(async () => {
 it('creates an account in the settings, with the keyboard', async () => {
   await keys('ctrl+shift+v')
   await until(async () => expect(await front()).toBe('Vellumate'))
-  await until(async () => {
-    await keys('ctrl+comma')
-    await until(async () => expect(await front()).toBe('Vellumate Settings'), 2000)
-  })
+  await actUntil(
+    () => keys('ctrl+comma'),
+    async () => expect(await front()).toBe('Vellumate Settings'),
+    2000,
+  )
   await until(async () => expect(await display.shows(ACCENT)).toBe(true))
   await keys('Tab', 'Tab', 'Tab', 'Return')
   await type('ada@example.com')

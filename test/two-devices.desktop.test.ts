@@ -1,7 +1,7 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, it } from 'vitest'
-import { until } from './until.ts'
+import { actUntil, until } from './until.ts'
 import { appFolders } from '../platform/folders.ts'
 import { startCloud, type StandInCloud } from './cloud/start-cloud.ts'
 import { freePort } from './free-port.ts'
@@ -47,10 +47,11 @@ class Device {
   async openSignIn(): Promise<void> {
     await this.keys('ctrl+shift+v')
     await until(async () => expect(await this.front()).toBe('Vellumate'))
-    await until(async () => {
-      await this.keys('ctrl+comma')
-      await until(async () => expect(await this.front()).toBe('Vellumate Settings'), 2000)
-    })
+    await actUntil(
+      () => this.keys('ctrl+comma'),
+      async () => expect(await this.front()).toBe('Vellumate Settings'),
+      2000,
+    )
     await until(async () => expect(await this.display.shows(ACCENT)).toBe(true))
     await this.keys('Tab', 'Tab', 'Tab', 'Return')
     await this.type(EMAIL)
@@ -93,9 +94,10 @@ it('pastes on one computer what was copied on the other', async () => {
   await a.type('copied here')
   await until(() => expect(a.field.text()).toBe('copied here'))
   await a.keys('ctrl+a', 'ctrl+c')
-  await until(async () => {
-    await b.keys('ctrl+a', 'ctrl+v')
-    await until(() => expect(b.field.text()).toBe('copied here'), 2000)
-  })
+  await actUntil(
+    () => b.keys('ctrl+a', 'ctrl+v'),
+    () => expect(b.field.text()).toBe('copied here'),
+    2000,
+  )
   expect(JSON.stringify(cloud.documents.all())).not.toContain('copied here')
 })

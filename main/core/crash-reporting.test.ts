@@ -8,6 +8,7 @@ import { programFolder } from '../../platform/folders.ts'
 import { emptyDataFolder } from '../../test/data-folder.ts'
 import type { CrashReport, SessionMarker } from './crash-reporting.ts'
 import { sanitizeRemoteText, stackFrames } from './crash-text.ts'
+import { processorTime } from '../../test/processor-time.ts'
 
 const dataFolder = emptyDataFolder()
 const logs = (name: string) => join(dataFolder(), 'logs', name)
@@ -165,9 +166,9 @@ test.each(['a', '@', 'a@', 'a.', 'data:', 'a/', 'C:\\Users\\', '/home/', '?key='
   'a megabyte of %j is cleaned in no time',
   (part) => {
     const text = part.repeat(1_000_000 / part.length)
-    const before = performance.now()
+    const before = processorTime()
     sanitizeRemoteText(text)
-    expect(performance.now() - before).toBeLessThan(1000)
+    expect(processorTime() - before).toBeLessThan(1000)
   },
 )
 

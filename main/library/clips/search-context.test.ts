@@ -2,6 +2,7 @@ import { describe, expect, it } from 'vitest'
 import type { ClipType, ItemMetadata } from '../../../packages/shared/clip.ts'
 import { buildHeuristicSearchContext, parseEnrichResponse, searchContextText } from './search-context.ts'
 import { extractSearchableText, searchableBodyText } from './searchable-text.ts'
+import { processorTime } from '../../../test/processor-time.ts'
 
 const SATURDAY_NIGHT = new Date(2026, 0, 17, 22, 30).getTime()
 const contextOf = (metadata: ItemMetadata, type: ClipType = 'text', sourceApp: string | null = null, preview = '') =>
@@ -95,9 +96,9 @@ describe('searchable text', () => {
   it('reads HTML without its tags, in time that grows with its length', () => {
     expect(searchableBodyText({ type: 'html', content: '<b>a</b>b < c', metadata: {} })).toBe(' a b < c')
     expect(searchableBodyText({ type: 'html', content: '<b>a</b>', metadata: { plainText: 'p' } })).toBe('p')
-    const started = performance.now()
+    const started = processorTime()
     searchableBodyText({ type: 'html', content: '<'.repeat(1_000_000), metadata: {} })
-    expect(performance.now() - started).toBeLessThan(500)
+    expect(processorTime() - started).toBeLessThan(500)
   })
 
   it('skips stored contexts of any other form', () => {

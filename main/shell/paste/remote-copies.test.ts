@@ -170,7 +170,7 @@ it('brings each version of a file, also of one that the user has copied from the
   await until(() => expect(onClipboard()).toBe(`file://${fetched}`))
   await until(() => expect(desktop.dialogs.notices).toHaveLength(1))
   comes('edited')
-  await until(() => expect(materializeFileClip).toHaveBeenCalledTimes(2), 5000)
+  await until(() => expect(materializeFileClip).toHaveBeenCalledTimes(2))
 
   desktop.clipboard.copy({ raw: { 'text/uri-list': Buffer.from(`file://${mine}`) } })
   await monitor.captureNow()
