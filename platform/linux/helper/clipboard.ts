@@ -115,8 +115,10 @@ async function currentContents(): Promise<Contents> {
 }
 
 function digest(bytes: Uint8Array): { length: number; sha1: string } {
-  const sha1 = GLib.compute_checksum_for_bytes(GLib.ChecksumType.SHA1, new GLib.Bytes(bytes))
-  return { length: bytes.length, sha1: sha1 ?? '' }
+  // Made into GLib.Bytes, 20 MB would take half a second, in which no other copy is heard of.
+  const checksum = new GLib.Checksum(GLib.ChecksumType.SHA1)
+  checksum.update(bytes)
+  return { length: bytes.length, sha1: checksum.get_string() }
 }
 
 // Writing
