@@ -1,5 +1,5 @@
-import { mkdirSync, readdirSync, rmSync, statSync } from 'node:fs'
-import { join } from 'node:path'
+import { mkdirSync, readdirSync, renameSync, rmSync, statSync, utimesSync } from 'node:fs'
+import { basename, join } from 'node:path'
 import { appFolders } from '../../../platform/folders.ts'
 import type { ClipboardDatabase } from '../clipboard-database.ts'
 import { examineWhole } from './database-probes.ts'
@@ -30,6 +30,26 @@ export function listBackups(): string[] {
   }
 }
 
+const pathFor = (time: number) =>
+  join(backupFolder(), `vellumate-${new Date(time).toISOString().slice(0, 19).replaceAll(':', '-')}.db`)
+
+/**
+ * Copies of a day to come were made while the clock was ahead. Left so, they would pass for the newest, and none would be
+ * made until then: they get the last places before now.
+ */
+function dateBack(now: number): void {
+  const ahead = listBackups().filter((path) => basename(path) > basename(pathFor(now + BACKUP_INTERVAL_MS)))
+  for (const [at, path] of ahead.entries()) {
+    const earlier = pathFor(now - (at + 1) * 1000)
+    try {
+      renameSync(path, earlier)
+      utimesSync(earlier, new Date(now), new Date(now - BACKUP_INTERVAL_MS))
+    } catch (error) {
+      console.warn(`[db-durability] a backup keeps its wrong date: ${(error as Error).message}`)
+    }
+  }
+}
+
 const isDue = (now: number) => {
   const [newest] = listBackups()
   return !newest || now - (statSync(newest, { throwIfNoEntry: false })?.mtimeMs ?? 0) >= BACKUP_INTERVAL_MS
@@ -38,13 +58,13 @@ const isDue = (now: number) => {
 /** Copies the library when the last copy is a day old, checks the copy, and lets go of the oldest ones. */
 export async function runRotatingBackup(library: ClipboardDatabase, now = Date.now()): Promise<void> {
   try {
+    dateBack(now)
     if (!isDue(now)) return
     const folder = backupFolder()
     mkdirSync(folder, { recursive: true, mode: 0o700 })
     for (const name of readdirSync(folder)) if (name.endsWith('.part')) rmSync(join(folder, name), { force: true })
 
-    const time = new Date(now).toISOString().slice(0, 19).replaceAll(':', '-')
-    const path = join(folder, `vellumate-${time}.db`)
+    const path = pathFor(now)
     await library.backup(path)
     if ((await examineWhole(path)) === 'damaged') {
       console.error('[db-durability] freshly written backup failed verification, discarding')
@@ -69,7 +89,9 @@ export function startBackupSchedule(library: ClipboardDatabase): () => void {
   let triedAt = -Infinity
   const run = () => {
     const now = Date.now()
-    if (Math.abs(now - triedAt) < RETRY_AFTER_MS || !isDue(now)) return
+    if (Math.abs(now - triedAt) < RETRY_AFTER_MS) return
+    dateBack(now)
+    if (!isDue(now)) return
     triedAt = now
     void runRotatingBackup(library, now)
   }

@@ -190,6 +190,15 @@ describe('daily backups', () => {
     expect(readdirSync(join(place.folder, 'backups'))).toHaveLength(7)
   })
 
+  it('go on when a clock that was ahead is put right, and the newest is the last one made', async () => {
+    const library = place.open()
+    for (const days of [400, 401, 0]) {
+      await runRotatingBackup(library, NOW + days * DAY)
+      if (days > 0) utimesSync(listBackups()[0]!, NOW / 1000, NOW / 1000 + days * 86_400)
+    }
+    expect(listBackups().map((file) => file.slice(-11))).toEqual(['08-15-30.db', '08-15-29.db', '08-15-28.db'])
+  })
+
   it('hold no indexes, which are there again after a restore', async () => {
     await libraryWithBackups()
     const backup = new Database(listBackups()[0]!, { readonly: true })
