@@ -256,7 +256,7 @@ export function SetupPrefs() {
         hint={
           isMacPlatform
             ? 'Stop a recording and it lands on the shelf like a screenshot'
-            : 'Screen recordings saved to your Videos folder appear in your shelf'
+            : 'Recordings in your Videos folder appear in your shelf'
         }
         setting="captureScreenRecordings"
         name="Capture screen recordings"

@@ -71,15 +71,15 @@ const Lead = ({ children }: { children: ReactNode }) => (
 
 function Everywhere({ mobileWaitlistMode }: Pick<StepInput, 'mobileWaitlistMode'>) {
   const label = (platform: string) =>
-    !mobileWaitlistMode || platform === 'Linux'
-      ? platform
-      : `${platform} · ${PHONES.includes(platform) ? 'waitlist' : 'soon'}`
+    PHONES.includes(platform)
+      ? `${platform}${mobileWaitlistMode ? ' · waitlist' : ''}`
+      : `${platform}${platform === 'Linux' ? '' : ' · soon'}`
   return (
     <>
       <Lead>
         {mobileWaitlistMode
           ? 'Vellumate runs on Linux today; Mac and Windows follow. iPhone and Android are on the waitlist — we’ll email you the moment they’re live.'
-          : 'Vellumate runs on all five — the only clipboard that does.'}
+          : 'Vellumate runs on Linux, iPhone and Android today; Mac and Windows follow.'}
       </Lead>
       <ul className="step-platforms">
         {PLATFORMS.map((platform) => (

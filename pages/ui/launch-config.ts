@@ -20,4 +20,4 @@ export function useLaunchConfig(): { config: LaunchConfig; ready: boolean } {
 export const syncTipTitle = (mobileAppsWaitlisted: boolean) =>
   mobileAppsWaitlisted
     ? 'Want these clips on another computer too? Sign in to sync them.'
-    : 'Want these clips on your phone too? Sign in to sync across Mac, Windows, iPhone & Android.'
+    : 'Want these clips on your phone too? Sign in to sync them.'
