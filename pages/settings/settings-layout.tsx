@@ -3,17 +3,22 @@ import { groupsForPlatform } from '../../packages/shared/settings-catalogue/reso
 import type { SettingsGroup, SettingsGroupId } from '../../packages/shared/settings-catalogue/setting-item.ts'
 import { SETTINGS_GROUPS } from '../../packages/shared/settings-catalogue/settings-groups.ts'
 import type { SettingsSearchResult } from '../../packages/shared/settings-catalogue/settings-search.ts'
+import { core } from '../bridge/vellumate.ts'
 import { Button } from '../ui/button.tsx'
 import { pressedLetter } from '../ui/pressed-letter.ts'
 import { isMacPlatform } from '../ui/shortcut-labels.ts'
 import { GroupPane } from './group-pane.tsx'
 import { SettingGlyph } from './setting-glyph.tsx'
 import { useModel } from './model/settings-model.ts'
-import { navTargetForSearchResult, useNav } from './model/settings-navigation.ts'
+import { ACCOUNT_GROUPS, navTargetForSearchResult, useNav } from './model/settings-navigation.ts'
 import { SettingsSearch } from './settings-search.tsx'
 import './settings-layout.css'
 
-const EVERY_GROUP = SETTINGS_GROUPS.filter(({ platforms }) => platforms.includes('desktop'))
+/** While the settings are loaded. */
+const firstGroups = () =>
+  SETTINGS_GROUPS.filter(
+    ({ id, platforms }) => platforms.includes('desktop') && (core().app.hasAccounts || !ACCOUNT_GROUPS.includes(id)),
+  )
 const PANE_ID = 'settings-pane'
 const tabId = (group: SettingsGroupId) => `settings-tab-${group}`
 
@@ -95,7 +100,7 @@ export function SettingsLayout() {
   const [query, setQuery] = useState('')
   const field = useRef<HTMLInputElement>(null)
   const pane = useRef<HTMLElement>(null)
-  const groups = useMemo(() => (ctx ? groupsForPlatform('desktop', ctx) : EVERY_GROUP), [ctx])
+  const groups = useMemo(() => (ctx ? groupsForPlatform('desktop', ctx) : firstGroups()), [ctx])
   const [find] = useState(() => () => field.current?.select())
   useFindKey(find)
 

@@ -5,6 +5,7 @@ import { parseSettingsDeepLink } from '../../../packages/shared/settings-catalog
 import type { SettingsSearchResult } from '../../../packages/shared/settings-catalogue/settings-search.ts'
 import { groupsForPlatform, itemsForGroup } from '../../../packages/shared/settings-catalogue/resolve-settings.ts'
 import type { SettingsGroupId } from '../../../packages/shared/settings-catalogue/setting-item.ts'
+import { core } from '../../bridge/vellumate.ts'
 import { parseRoute, type Route } from '../../ui/navigation.tsx'
 
 /** The panels that take a group's place, each by the setting whose row leads there. */
@@ -47,6 +48,9 @@ export interface SettingsNav extends NavState {
   /** Opens the dialog of a setting, by its id; null closes it. */
   openDialog: (item: string | null) => void
 }
+
+/** They are empty without a cloud. */
+export const ACCOUNT_GROUPS: readonly SettingsGroupId[] = ['account', 'sync', 'encryption']
 
 export const INITIAL_NAV: NavState = { group: 'account', panel: null, dialog: null, highlight: null, highlights: 0 }
 
@@ -109,7 +113,9 @@ const linkFromLocation = ({ path, query, fragment }: Route) => `${path === '/' ?
 
 /** Where the window is; it follows the links that the core sends it to. */
 export function useSettingsNav(context: SettingsContext | null): SettingsNav {
-  const [state, setState] = useState(INITIAL_NAV)
+  const [state, setState] = useState<NavState>(() =>
+    core().app.hasAccounts ? INITIAL_NAV : { ...INITIAL_NAV, group: 'capture' },
+  )
   /** Each arrival counts, also at the address where the window is already: the user may have moved on from there. */
   const [arrival, setArrival] = useState(() => ({ count: 1, route: parseRoute(location.hash) }))
   const [handled, setHandled] = useState(0)
