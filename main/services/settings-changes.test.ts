@@ -35,6 +35,11 @@ it('stores a choice, makes the services follow and tells every window', async ()
   expect(core.settingsWindow.applyNativeTheme).toHaveBeenCalledWith('light')
   expect(core.shortcuts.registerAllShortcuts).not.toHaveBeenCalled()
   expect(toldSettings()).toEqual([['all', 'settings:changed', answer]])
+  for (const change of [{ quickPasteEnabled: false }, { pasteQueueEnabled: false }, { globalShortcut: 'Alt+V' }]) {
+    core.shortcuts.registerAllShortcuts.mockClear()
+    await core.ask('settings:update', change)
+    expect(core.shortcuts.registerAllShortcuts).toHaveBeenCalledOnce()
+  }
 })
 
 it('applies what somebody else writes into the settings’ file, as a whole and once', async () => {
@@ -99,7 +104,7 @@ it('carries out one change after another, and goes on after one that fails', asy
   expect(order).toEqual(['Alt+A begins', 'Alt+A ends', 'Alt+B begins', 'Alt+B ends'])
   expect(first.globalShortcut).toBe('Alt+A')
   expect(core.settingsWindow.applyNativeTheme).toHaveBeenCalledWith('light')
-  expect(error).toHaveBeenCalledOnce()
+  expect(error).toHaveBeenCalledWith(expect.stringContaining('globalShortcut'), expect.any(Error))
 })
 
 it('resets everything but the time that the history is kept, the running services too', async () => {

@@ -28,6 +28,16 @@ it('starts once for callers at the same time, and again after it was switched of
   expect(cloud.listeners.size).toBe(attached)
   a.on(a.disable)
   expect([cloud.listeners.size, a.state().enabled, a.state().status]).toEqual([0, false, 'synced'])
+
+  const starting = a.enable()
+  a.on(a.disable)
+  await starting
+  expect([cloud.listeners.size, a.state().enabled]).toEqual([0, false])
+
+  void a.enable()
+  a.on(a.disable)
+  await a.enable()
+  expect([cloud.listeners.size, a.state().enabled]).toEqual([attached, true])
 })
 
 it('says that it is offline, and starts again by itself once the cloud answers', async () => {

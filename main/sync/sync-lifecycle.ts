@@ -26,6 +26,8 @@ export function createSyncLifecycle(context: SyncContext): SyncLifecycle {
   const ends: Unsubscribe[] = []
   let recoverableAgainAt = 0
   let stops = 0
+  /** What `stops` was when the start under way began. */
+  let stopsBefore = 0
   let isBeginning = false
   let isToBeginAgain = false
   let endConnectionWatch: Unsubscribe = () => {}
@@ -83,11 +85,11 @@ export function createSyncLifecycle(context: SyncContext): SyncLifecycle {
     const { user } = session
     if (!cloud || !user) return published.emitState({ status: 'error', error: 'Sign in to enable cloud sync' })
     const { uid } = user
-    void session.registerDevice(uid)
-    followConnection(uid, cloud)
-    const stopsBefore = stops
     // Switched off meanwhile, it stays off.
     const isStillWanted = () => isSignedIn(uid) && stops === stopsBefore
+    if (!isStillWanted()) return
+    void session.registerDevice(uid)
+    followConnection(uid, cloud)
     if (!(await isEncryptionReady(uid)) || !isStillWanted()) return
     if (await takeOverLibrary(context.library, user)) await context.historyWipe.sendAllAgain(uid)
     if (!isStillWanted()) return
@@ -125,6 +127,12 @@ export function createSyncLifecycle(context: SyncContext): SyncLifecycle {
 
   function enable(): Promise<void> {
     context.storageGate.reset()
+    if (enabling && stops !== stopsBefore) {
+      // That start comes to nothing, having been switched off: another one follows it.
+      const wanted = stops
+      return enabling.then(() => (stops === wanted ? enable() : undefined))
+    }
+    stopsBefore = stops
     enabling ??= enableInner()
       .catch(reportEnableFailure)
       .finally(() => (enabling = null))

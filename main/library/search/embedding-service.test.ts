@@ -92,6 +92,8 @@ describe('search by meaning', () => {
     service = new EmbeddingService(library, options)
     await service.init()
     expect(await found('payment invoice')).toContain('bank payment invoice')
+    library.mergeItemMetadata(clips[1]!.id, { sensitive: true })
+    expect(await found('payment invoice')).not.toContain('bank payment invoice')
   })
 
   it('goes without when there is no model', async () => {
