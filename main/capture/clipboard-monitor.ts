@@ -432,7 +432,10 @@ export class ClipboardMonitor {
     })
     const isFirstRead = this.#guardTrashedOnFirstRead
     this.#guardTrashedOnFirstRead = false
-    if (!clip) return 'empty'
+    if (!clip) {
+      seen.isLastClipThere = false
+      return 'empty'
+    }
     if (life !== this.#life) return 'failed'
     await nextTurn()
     const isPutBack = wasPutBack(formats)

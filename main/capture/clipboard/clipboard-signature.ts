@@ -132,6 +132,8 @@ export class SeenClipboard {
   lastHash = ''
   lastHashSeenAt = 0
   lastHashFromOwnWrite = false
+  /** False once the clipboard was emptied, as when the program ends that the clip was copied in. */
+  isLastClipThere = false
   /** The same clip's content, whatever it looks like. */
   lastContentHash = ''
   /** The state of the clipboard when that clip lay there; null when it is not known. */
@@ -149,6 +151,7 @@ export class SeenClipboard {
 
   rememberLastClip(clip: IdentifiedClip, ownWrite: boolean, state: SeenClipboard['lastClipState'] = null): void {
     this.lastHash = clipIdentityHash(clip)
+    this.isLastClipThere = true
     this.lastContentHash = contentHash(clip)
     this.lastClipState = state && { serial: state.serial, formats: state.formats }
     this.lastHashSeenAt = Date.now()

@@ -74,6 +74,7 @@ export class SharedClipboard {
       }
       const known = clip ?? written
       if (known) seen.rememberLastClip(known, true, snapshot)
+      else seen.isLastClipThere = false
       if (snapshot) {
         const signature = computePollSignature(snapshot, this.tools.platform, seen.imageFingerprintCache)
         seen.rememberPoll(signature, snapshot.serial)

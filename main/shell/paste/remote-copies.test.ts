@@ -107,6 +107,25 @@ it.each([
   expect(desktop.clipboard.now.text).toBe(expected)
 })
 
+it.each([
+  ['the program ended that it was copied in', () => desktop.clipboard.copy({})],
+  [
+    'something else was copied during a pause',
+    () => {
+      monitor.setCapturePolicy({ pausedUntil: now + 60_000 })
+      desktop.clipboard.copy({ text: 'during the pause' })
+    },
+  ],
+])('puts a text on the clipboard that lay there until %s', async (_when, change) => {
+  desktop.clipboard.copy({ text: 'on both' })
+  await monitor.captureNow()
+  change()
+  await monitor.captureNow()
+  now += 10_000
+  await arrive('on both').apply()
+  expect(desktop.clipboard.now.text).toBe('on both')
+})
+
 it('never replaces a copy that capture has yet to see, nor one that the rules keep out of the library', async () => {
   desktop.clipboard.copy({ text: 'just now' })
   await arrive('theirs').apply()

@@ -69,6 +69,7 @@ export function createRemoteCopies(deps: RemoteCopiesDeps) {
     const { port, seen } = clipboard
     // A copy of the user's that capture has yet to see must neither be lost nor be overwritten.
     if (port.serial === null || hasUnseenCopy()) await monitor.captureNow()
+    if (!seen.isLastClipThere || hasUnseenCopy()) return false
     return clip.type === 'image' ? seen.wasPicture(clip) : seen.lastHash === hashThere(clip)
   }
 
