@@ -145,6 +145,8 @@ it('keeps the newer name and text where a device was cut off, also by a clock th
   b!.wire.refuse()
   await until(() => expect(b!.state().status).toBe('offline'))
   await change(b!, 'older')
+  // Devices know the server's time to within the time of a request.
+  await new Promise((resolve) => setTimeout(resolve, 1000))
   await change(a!, 'newer')
   b!.wire.restore()
   await has('newer')
