@@ -56,6 +56,10 @@ test('a locked device unlocks however the key comes, and leaves no code on show'
   await link({ ...showing, role: 'grant', matchCode: 11 })
   await link({ ...showing, matchCode: 42 })
   await dialog.getByText('42', { exact: true }).waitFor()
+  const code = dialog.getByRole('img', { name: 'QR code to unlock this computer' })
+  const shownShare = (element: Element) =>
+    new Promise((resolve) => new IntersectionObserver(([seen]) => resolve(seen!.intersectionRatio)).observe(element))
+  expect(await code.evaluate(shownShare)).toBe(1)
   await push('sync:state', { ...account, e2ee: 'unlocked' })
   await dialog.waitFor({ state: 'detached' })
   expect(core.callsOf('e2ee:qrLinkStart')).toEqual([['request']])

@@ -1,4 +1,4 @@
-import { useEffect, useId, useState, type FormEvent } from 'react'
+import { useEffect, useId, useRef, useState, type FormEvent } from 'react'
 import { E2EE_APPROVAL_MIN_VERSIONS, E2EE_PASSWORD_ONLY_ERROR } from '../../../packages/shared/device-linking.ts'
 import type { SyncState } from '../../../packages/shared/sync-records.ts'
 import { core, errorText } from '../../bridge/vellumate.ts'
@@ -60,10 +60,15 @@ function ApprovalBox({ handoffCode, error }: SyncState) {
 
 function QrUnlock({ open, isShown, setShown }: { open: boolean; isShown: boolean; setShown: (on: boolean) => void }) {
   const link = useQrLink('request', open && isShown)
+  const box = useRef<HTMLElement>(null)
+  useEffect(() => {
+    if (isShown) box.current?.scrollIntoView({ block: 'start' })
+  }, [isShown])
+
   return (
     <>
       {isShown && (
-        <section className="unlock-box">
+        <section ref={box} className="unlock-box">
           <QrLinkPanel link={link} />
         </section>
       )}
@@ -142,9 +147,10 @@ export function UnlockDialog({ mode, open, onClose }: SettingDialogProps & { mod
         {mode === 'verify' && <p>{E2EE_PASSWORD_ONLY_ERROR}</p>}
         {mode === 'unlock' && sync && !sync.e2eeBlocked && (
           <>
-            {/* A camera needs the whole QR code, and the window has no room for both. */}
-            {(!isQrShown || sync.handoffCode) && <ApprovalBox {...sync} />}
+            {/* A camera needs the whole QR code, and the window has no room for both: the code to compare goes below. */}
+            {!isQrShown && <ApprovalBox {...sync} />}
             <QrUnlock open={open} isShown={isQrShown} setShown={setQrShown} />
+            {isQrShown && sync.handoffCode && <ApprovalBox {...sync} />}
           </>
         )}
         <form id={form} onSubmit={(event) => void submit(event)}>
