@@ -164,6 +164,8 @@ export interface FileSync extends Pick<
   prepareFileAssets(clip: ClipboardItem, clipId: string): Promise<{ item: ClipboardItem; skipped: SkippedFile[] }>
   /** Whether the account's cloud has each of the clip's files. */
   isUploaded(clip: ClipboardItem): boolean
+  /** Whether none of them could go up since the clip was last copied. */
+  wereAllRefused(clip: ClipboardItem): boolean
   /** Its files went up readable before the account was encrypted, and can be sent again from here. */
   hasToBeSealed(clip: ClipboardItem): boolean
   /** Starts transfers under way over, after the account's encryption has changed. */

@@ -4,7 +4,7 @@ import { appFolders } from '../../../platform/folders.ts'
 import type { FileSync, SyncContext } from '../sync-context.ts'
 import { createAssetUpload, hasToBeSealed } from './asset-upload.ts'
 import { bringHome } from './bring-home.ts'
-import { isUploaded } from './file-assets.ts'
+import { isUploaded, wereAllRefused } from './file-assets.ts'
 import { createFileClipStubs } from './file-clip-stub.ts'
 import { resolveFullResImage } from './full-image.ts'
 import { oncePerClip, tidyManagedFiles } from './local-files.ts'
@@ -28,6 +28,7 @@ export function createFileSync(context: SyncContext): FileSync {
     ...createFileClipStubs(context, progress),
     ...createAssetUpload(context, transfers, progress),
     isUploaded: isUploadedClip,
+    wereAllRefused: (clip) => session.user !== null && wereAllRefused(session.user.uid, clip),
     hasToBeSealed: (clip) => session.user !== null && hasToBeSealed(context, session.user.uid, clip),
     materializeFileClip,
     resolveFullResImage: (clip) => resolveFullResImage(context, clip),

@@ -92,5 +92,10 @@ export function isUploaded(userId: string, clip: Pick<ClipboardItem, 'id' | 'con
   )
 }
 
+/** Whether none of a clip's files could go up since the last copy: as for one of several, only the user has that tried again. */
+export const wereAllRefused = (userId: string, clip: Pick<ClipboardItem, 'content' | 'metadata'>): boolean =>
+  assetsIn(userId, clip.metadata).length === 0 &&
+  filesLeftBehind(clip.metadata).length >= Math.max(1, storedPaths(clip).length)
+
 /** A name from another device as one part of a path here. */
 export const managedFileName = (name: string): string => safeSegment(posix.basename(name), 'file')

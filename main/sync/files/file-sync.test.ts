@@ -251,6 +251,17 @@ it('says here and elsewhere which files stay behind, and tries those again when 
     metadata: { transferPending: false, fileTransfers: [{ state: 'failed' }] },
   })
   expect(documents.fields(`users/ann/clipboard/${none}`)).not.toHaveProperty('copyCount')
+  prepare.mockClear()
+  const notices = a.heard('skipped').length
+  await a.on(() => a.context.push.pushItem(a.library.togglePin(none)!, { flags: true }))
+  expect(documents.fields(`users/ann/clipboard/${none}`)).toMatchObject({
+    isPinned: true,
+    metadata: { transferPending: false, fileTransfers: [{ state: 'failed' }] },
+  })
+  expect([prepare.mock.calls.length, a.heard('skipped').length]).toEqual([0, notices])
+  source('offline')
+  expect(await a.retry(none)).toEqual({ ok: true })
+  expect((await b.fetch(none)).map((path) => basename(path))).toEqual(['offline'])
   a.on(a.disable)
   expect(await a.retry(id)).toMatchObject({ ok: false, error: expect.stringContaining('enable cloud sync') })
 })

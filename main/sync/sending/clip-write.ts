@@ -1,5 +1,6 @@
 import type { ClipboardItem } from '../../../packages/shared/clip.ts'
 import type { CloudClipboardDocument } from '../../../packages/shared/cloud-clip-document.ts'
+import { filesLeftBehind } from '../../../packages/shared/files-left-behind.ts'
 import { formatFileBytes } from '../../../packages/shared/file-display.ts'
 import { isLookAlikeKey } from '../../../packages/shared/image-identity.ts'
 import { clipContentEventAt, clipShelfRecency } from '../../../packages/shared/shelf-rules.ts'
@@ -32,6 +33,7 @@ import {
 } from '../documents/clip-documents.ts'
 import { increment, SERVER_TIME, type Cloud, type CloudFields } from '../../cloud/cloud.ts'
 import { readFileAssets } from '../files/file-assets.ts'
+import { buildFileClipStubMetadata } from '../files/file-clip-stub.ts'
 import type { Reservations } from '../documents/reservations.ts'
 import type { SyncContext } from '../sync-context.ts'
 import { newsOf } from '../unsent-news.ts'
@@ -168,6 +170,10 @@ export function createClipWrite(context: SyncContext, reservations: Reservations
 
   /** Uploads a file clip's files; its document tells of them and holds no content. */
   async function placeFiles(clip: ClipboardItem, clipId: string, contentEventAt: number): Promise<ClipboardItem> {
+    if (context.files.wereAllRefused(clip)) {
+      const { reason } = filesLeftBehind(clip.metadata)[0]!
+      return { ...clip, metadata: buildFileClipStubMetadata(clip.metadata, reason) }
+    }
     const isUploaded = context.files.isUploaded(clip)
     if (!isUploaded)
       await context.files
