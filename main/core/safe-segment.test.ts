@@ -5,6 +5,7 @@ it.each([
   ['report.pdf', 'report.pdf'],
   ['a/b\\c:d*?.txt', 'a_b_c_d__.txt'],
   ['new\nline', 'new_line'],
+  [' .profile ', ' .profile '],
   [' .. ', '_'],
   ['...', '_'],
   ['  ', 'file'],

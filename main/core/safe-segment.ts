@@ -24,10 +24,10 @@ export function safeSegment(value: string, fallback: string): string {
       // oxlint-disable-next-line no-control-regex -- they are what no file name may hold
       .replace(/[\u0000-\u001f]/g, '_')
       .normalize('NFC')
-      .replace(/[<>:"/\\|?*]/g, '_')
-      .trim(),
+      .replace(/[<>:"/\\|?*]/g, '_'),
   )
-  return /^\.+$/.test(name) ? '_' : name || fallback
+  const visible = name.trim()
+  return /^\.+$/.test(visible) ? '_' : visible ? name : fallback
 }
 
 /** Names as `clean` makes them, for files that end in one folder: two that would become equal stay two. */

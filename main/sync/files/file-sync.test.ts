@@ -118,7 +118,7 @@ it.each([true, false])('brings files and folders to another device as they were 
   const [a, b] = [await device({ key }), await device({ key })]
   const sources = [
     source('empty.txt', ''),
-    source('one byte', 'x'),
+    source('.one byte ', 'x'),
     source('piece.bin', randomBytes(4 * MIB)),
     source('piece and more.bin', randomBytes(4 * MIB + 1)),
     source('download.partial', 'named like the work file'),
