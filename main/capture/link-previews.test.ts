@@ -96,6 +96,7 @@ it('reads pages of other encodings', () => {
 it('finds what pages say in many ways', () => {
   expect(extractTitle(`<TITLE lang="en"> Two\n  words </TITLE>`)).toBe('Two words')
   expect(extractTitle(`<title>${'x'.repeat(300)}</title>`)).toHaveLength(200)
+  expect(extractTitle(`<title>${'x'.repeat(199)}🎉</title>`)).toBe('x'.repeat(199))
   expect(extractTitle('<title> </title>')).toBeNull()
   expect(extractTitle('&#99999999;')).toBeNull()
   expect(extractOgImage('<meta name="twitter:image" content="http://example.com/b.png">')).toBe(

@@ -1,3 +1,4 @@
+import { cutText } from '../../packages/shared/cut-text.ts'
 import { videoLinkThumbnailUrl } from '../../packages/shared/youtube-links.ts'
 import { decodeClipEntities, quotedAttribute } from './clipboard/html-text.ts'
 import { isWebAddress, readBody } from './clipboard/remote-images.ts'
@@ -55,7 +56,7 @@ function titleElement(html: string): string {
   return end === -1 ? '' : rest.slice(0, end)
 }
 
-const tidyTitle = (text: string): string => text.replace(/\s+/g, ' ').trim().slice(0, MAX_TITLE_LENGTH)
+const tidyTitle = (text: string): string => cutText(text.replace(/\s+/g, ' ').trim(), MAX_TITLE_LENGTH)
 
 export const extractTitle = (html: string): string | null =>
   tidyTitle(decodeEntities(metaContent(html, 'property', 'og:title') ?? titleElement(html))) || null
@@ -82,7 +83,7 @@ export async function unfurlViaOEmbed(url: string): Promise<LinkPreview | null> 
     if (!response.ok) return null
     const { title, thumbnail_url: picture } = (await response.json()) as Record<string, unknown>
     return mergeUnfurl(null, {
-      pageTitle: typeof title === 'string' ? title.trim().slice(0, MAX_TITLE_LENGTH) : '',
+      pageTitle: typeof title === 'string' ? cutText(title.trim(), MAX_TITLE_LENGTH) : '',
       thumbnailUrl: typeof picture === 'string' && isWebAddress(picture.trim()) ? picture.trim() : '',
     })
   } catch {

@@ -1,3 +1,4 @@
+import { cutText } from '../../packages/shared/cut-text.ts'
 import type { IpcResult } from '../../packages/shared/vellumate-api.ts'
 import { getDeviceId } from '../core/device-identity.ts'
 import { shownText } from '../core/shown-text.ts'
@@ -16,7 +17,7 @@ async function bringEverythingHome({ sync }: CryptoContext): Promise<LeftInCloud
 const TITLE_MAX = 40
 
 function refusal({ count, example, reason }: LeftInCloud): string {
-  const title = example.length > TITLE_MAX ? `${example.slice(0, TITLE_MAX)}…` : example
+  const title = example.length > TITLE_MAX ? `${cutText(example, TITLE_MAX)}…` : example
   const clips = count === 1 ? `“${title}” is` : `${count} clips, such as “${title}”, are`
   return `Encryption stays on: ${clips} only in the cloud and would be lost. ${reason}`
 }
