@@ -253,7 +253,11 @@ it('says here and elsewhere which files stay behind, and tries those again when 
   expect(documents.fields(`users/ann/clipboard/${none}`)).not.toHaveProperty('copyCount')
   prepare.mockClear()
   const notices = a.heard('skipped').length
-  await a.on(() => a.context.push.pushItem(a.library.togglePin(none)!, { flags: true }))
+  const publish = vi.spyOn(a.context.handoff, 'publishHandoff')
+  await a.on(() =>
+    a.context.push.pushItem(a.library.bumpItem(a.library.togglePin(none)!.id)!, { flags: true, handoff: true }),
+  )
+  expect(publish).toHaveBeenLastCalledWith(expect.anything(), none, false, expect.anything(), null)
   expect(documents.fields(`users/ann/clipboard/${none}`)).toMatchObject({
     isPinned: true,
     metadata: { transferPending: false, fileTransfers: [{ state: 'failed' }] },

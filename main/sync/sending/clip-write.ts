@@ -283,8 +283,9 @@ export function createClipWrite(context: SyncContext, reservations: Reservations
     if (news.isRestored) removePendingRestores(uid, [given.id])
     if (news.copy !== null) removeUnsentCopy(uid, given.hash, news.copiedAt)
     if (flaggedAt !== null) removePendingFlags(uid, given.hash, flaggedAt)
+    const canBePasted = !isFile || readFileAssets(clip.metadata).length > 0
     await context.handoff
-      .publishHandoff(clip, clipId, allowHandoff && isNewCopy, contentEventAt, storagePath)
+      .publishHandoff(clip, clipId, allowHandoff && isNewCopy && canBePasted, contentEventAt, storagePath)
       .catch((error) => console.warn('[handoff] publish failed:', error))
   }
 }
