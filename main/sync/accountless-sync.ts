@@ -48,6 +48,7 @@ export function createAccountlessSync(deps: LocalFilesDeps): SyncEngine {
     patchItemMetadata: nothing,
     publishCopyEvent: nothing,
     deleteItem: nothing,
+    takeBackItem: nothing,
     deleteItems: nothing,
     pushRetentionConfig: nothing,
     pushCaptureRulesConfig: nothing,

@@ -115,6 +115,7 @@ export function createSyncEngine(deps: SyncDeps): SyncEngine {
     publishCopyEvent: handoff.publishCopyEvent,
 
     deleteItem: deletion.deleteItem,
+    takeBackItem: deletion.takeBackItem,
     deleteItems: deletion.deleteItems,
     listRecentlyDeleted: deletion.listRecentlyDeleted,
     restoreDeletedItem: deletion.restoreDeletedItem,

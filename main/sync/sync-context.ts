@@ -37,12 +37,15 @@ export interface ClipPush extends Pick<SyncEngine, 'patchItemMetadata' | 'noteCo
   writeItemToCloud(clip: ClipboardItem, allowHandoff?: boolean): Promise<void>
   /** Resolves when no write of the clip is under way; never rejects. */
   whenWritten(clipId: string): Promise<void>
+  /** Whether a new copy was taken back before any write of it began. */
+  forgetCopy(clip: { id: string; hash: string }): boolean
 }
 
 /** Recently Deleted of the account. */
 export interface CloudDeletion extends Pick<
   SyncEngine,
   | 'deleteItem'
+  | 'takeBackItem'
   | 'deleteItems'
   | 'listRecentlyDeleted'
   | 'restoreDeletedItem'

@@ -49,12 +49,14 @@ export interface SyncEngine {
   cleanupManagedAssets(): Promise<void>
 
   /** The user has copied this: whatever other devices delete meanwhile, they cannot mean this copy. */
-  noteCopy(item: Pick<ClipboardItem, 'hash' | 'metadata'>): void
+  noteCopy(item: Pick<ClipboardItem, 'id' | 'type' | 'hash' | 'metadata'>): void
   /** `handoff`: the user copied it just now. `flags`: the user pinned it or made it a favourite, or no longer. */
   pushItem(item: ClipboardItem, options?: { handoff?: boolean; flags?: boolean }): Promise<void>
   patchItemMetadata(item: ClipboardItem, options?: { silent?: boolean; force?: boolean }): Promise<void>
   publishCopyEvent(item: ClipboardItem): Promise<void>
   deleteItem(item: { id: string; hash: string }): Promise<void>
+  /** A rule of the user turned a new copy away. An account that has heard nothing of it learns not even its fingerprint. */
+  takeBackItem(item: { id: string; hash: string }): Promise<void>
   deleteItems(items: readonly { id: string; hash: string }[]): Promise<void>
   pushRetentionConfig(policy: RetentionPolicy & { setAt: number }): Promise<void>
   pushCaptureRulesConfig(): Promise<void>

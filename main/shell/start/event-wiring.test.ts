@@ -128,7 +128,7 @@ it.each([
 function connected() {
   let account!: SyncCallbacks
   const front = { appName: '' }
-  const cloud = { pushItem: vi.fn(async () => {}), noteCopy: vi.fn(), deleteItem: vi.fn(async () => {}) }
+  const cloud = { pushItem: vi.fn(async () => {}), noteCopy: vi.fn(), takeBackItem: vi.fn(async () => {}) }
   const core = startCore({
     foregroundSource: () =>
       until(() => {
@@ -170,7 +170,7 @@ it('sends a copy to the account once its source is known, and none that a rule o
   monitor.setIgnoredApps(['Vault'])
   const withdrawn = await copy('for nobody')
   tellSource('Vault')
-  await until(() => expect(cloud.deleteItem).toHaveBeenCalledWith(expect.objectContaining({ id: withdrawn.id })))
+  await until(() => expect(cloud.takeBackItem).toHaveBeenCalledWith(expect.objectContaining({ id: withdrawn.id })))
   expect(library.getAllItems()).toMatchObject([{ id: kept.id }])
   expect(cloud.pushItem).toHaveBeenCalledTimes(1)
 

@@ -129,7 +129,7 @@ function wireMonitor(services: CoreServices, pushes: CloudPushSchedule): void {
   monitor.setOnRejectedCapture((clip) => {
     log.forget(clip.id)
     pushes.forget(clip.id)
-    if (getSettings().cloudSyncEnabled) void syncEngine.deleteItem(clip)
+    if (getSettings().cloudSyncEnabled) void syncEngine.takeBackItem(clip)
     tellDeleted([clip])
   })
   monitor.setOnItemUpdate((clip) => {

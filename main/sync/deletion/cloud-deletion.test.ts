@@ -106,6 +106,22 @@ it('deletes later what it could not delete at once, but not what was copied else
   clock.mockRestore()
 })
 
+it('tells the account nothing of a copy that was turned away before it was sent', async () => {
+  const { library, context, deletion, on } = device
+  const secret = library.upsertItem(textClip('from a password manager'))
+  await on(() => {
+    context.push.noteCopy(secret)
+    library.softDeleteItem(secret.id)
+    return deletion.takeBackItem(secret)
+  })
+  expect(cloud.documents.size).toBe(0)
+
+  const sent = await device.copied('sent before its source was known')
+  library.softDeleteItem(sent.id)
+  await on(() => deletion.takeBackItem(sent))
+  expect(cloud.fields(path(sent.id))?.deletedAt).toEqual(expect.any(Number))
+})
+
 it('takes back a deletion that is still on its way', async () => {
   const clip = await device.copied('undo')
   const deleting = device.trash(clip)

@@ -218,6 +218,9 @@ export function createCloudDeletion(context: SyncContext): CloudDeletion {
   return {
     ...queue,
     deleteItem: (clip) => deleteItems([clip]),
+    takeBackItem: async (clip) => {
+      if (!context.push.forgetCopy(clip)) await deleteItems([clip])
+    },
     deleteItems,
     listRecentlyDeleted,
     restoreDeletedItem,

@@ -74,13 +74,14 @@ async function device({ key = null as Buffer | null, wire = undefined as Wire | 
     },
     /** As capture does it: the copy is noted, and its files are kept before it goes up. */
     async copyFilesForReal(...paths: string[]) {
-      const { id, hash, metadata } = base.library.upsertItem({
+      const clip = base.library.upsertItem({
         ...(await buildFileClipFromPaths(paths)),
         metadata: { paths },
       })
+      const { id } = clip
       base.library.setItemContent(id, JSON.stringify(paths))
       await base.on(async () => {
-        base.context.push.noteCopy({ hash, metadata })
+        base.context.push.noteCopy(clip)
         const localAssets = await Promise.all(paths.map((path, at) => base.context.assets.prepareOne(id, path, at)))
         base.library.mergeItemMetadata(id, { localAssets, paths })
         await base.context.push.pushItem(base.library.getItem(id)!, { handoff: true })

@@ -12,6 +12,7 @@ import {
   getPendingPushes,
   getUnsentCopy,
   removePendingPush,
+  removeUnsentCopy,
   setPendingFlags,
   setUnsentCopy,
 } from '../../core/pending-operations.ts'
@@ -66,8 +67,11 @@ export function createClipPush(context: SyncContext): ClipPush {
   const inflightWrites = new Map<string, RunningWrite>()
   /** Pushes under way for each clip: its entry in the queue goes with the last one. */
   const pushing = new Map<string, number>()
+  /** New copies that no write has begun of. */
+  const unwritten = new Set<string>()
 
   async function runAlone(id: string, signature: string, write: () => Promise<void>): Promise<void> {
+    unwritten.delete(id)
     const running = { promise: write(), signature }
     inflightWrites.set(id, running)
     try {
@@ -258,9 +262,18 @@ export function createClipPush(context: SyncContext): ClipPush {
   }
 
   return {
-    noteCopy({ hash, metadata }) {
+    noteCopy({ id, type, hash, metadata }) {
       const account = isRecoveryCodeClip(metadata) ? null : waitingAccount(context)
-      if (account) setUnsentCopy(account, hash)
+      if (!account) return
+      setUnsentCopy(account, hash)
+      // The account hears of files before their clip is written.
+      if (type !== 'file') unwritten.add(id)
+    },
+    forgetCopy({ id, hash }) {
+      const account = waitingAccount(context)
+      if (!account || !unwritten.delete(id)) return false
+      removeUnsentCopy(account, hash, getUnsentCopy(account, hash) ?? 0)
+      return true
     },
     writeItemToCloud,
     whenWritten,
