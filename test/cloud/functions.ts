@@ -38,6 +38,7 @@ export function backendFunctions(objects: Objects, origin: string): Record<strin
   }
   return {
     trackEvent: () => null,
+    saveOnboardingAnswers: () => null,
     getMyAffiliate: () => null,
     aiComplete(question, account) {
       signedIn(account)
