@@ -264,7 +264,9 @@ export function createClipList() {
   function start() {
     const { clipboard, collections, settings, sync } = core()
     const { updateItem, setSettings } = store.getState()
-    const setCurrent = (currentClipboardId: string | null) => store.setState({ currentClipboardId })
+    // Once another clip was pasted, the last copy is a clip like the others, also when it is pasted later.
+    const setCurrent = (id: string | null) =>
+      store.setState(({ lastNewId }) => ({ currentClipboardId: id, lastNewId: id === lastNewId ? id : null }))
 
     void Promise.all([collections.list(), settings.get()]).then(([list, record]) => {
       store.getState().setCollections(list)

@@ -262,6 +262,11 @@ test('opens on the last copy though a clip of a clock that goes ahead stands bef
   }
   await push('overlay:visibility', true)
   expect(await selected().innerText()).toContain('just copied')
+  // Pasted by its number after another clip, it is no new copy.
+  await push('overlay:visibility', false)
+  for (const id of ['ahead', 'just copied']) await push('clipboard:current', id)
+  await push('overlay:visibility', true)
+  expect(await selected().innerText()).toContain('ahead')
   await close()
 })
 
