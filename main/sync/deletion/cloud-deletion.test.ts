@@ -122,6 +122,22 @@ it('tells the account nothing of a copy that was turned away before it was sent'
   expect(cloud.fields(path(sent.id))?.deletedAt).toEqual(expect.any(Number))
 })
 
+it('deletes nothing that another device uses between the look at the account and the deletion', async () => {
+  const clip = await device.copied('just now')
+  let isUsed = false
+  cloud.refuse = (operation, at) => {
+    if (operation === 'read' && at === path(clip.id) && !isUsed) {
+      isUsed = true
+      put(clip.id, { use: 'phone 1', usedAt: SERVER_TIME, isPinned: true })
+    }
+    return null
+  }
+  await device.trash(clip)
+  expect(isUsed).toBe(true)
+  expect(cloud.fields(path(clip.id))?.deletedAt).toBeNull()
+  expect(device.library.getItemByHash(clip.hash)?.isPinned).toBe(true)
+})
+
 it('takes back a deletion that is still on its way', async () => {
   const clip = await device.copied('undo')
   const deleting = device.trash(clip)

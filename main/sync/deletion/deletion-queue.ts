@@ -1,4 +1,8 @@
-import { isWholeClip, type CloudClipboardDocument } from '../../../packages/shared/cloud-clip-document.ts'
+import {
+  isWholeClip,
+  readClipDocument,
+  type CloudClipboardDocument,
+} from '../../../packages/shared/cloud-clip-document.ts'
 import { getDeviceId } from '../../core/device-identity.ts'
 import {
   addPendingDeletes,
@@ -67,12 +71,19 @@ export function createDeletionQueue(context: SyncContext) {
     for (const { use } of live) rememberUse(hash, use)
     if (ownTombstones.size >= OWN_TOMBSTONES) ownTombstones.delete(ownTombstones.keys().next().value!)
     ownTombstones.add(`${hash} ${at}`)
-    if (found.length > 0)
-      await documents.writeAll(
-        live.map((clip) => ({ kind: 'merge', path: `${clipsOf(userId)}/${clip.id}`, fields: tombstone })),
-      )
+    if (live.length > 0) {
+      const isDone = await documents.transaction(async (transaction) => {
+        const paths = live.map((clip) => `${clipsOf(userId)}/${clip.id}`)
+        const now = await Promise.all(paths.map((path) => transaction.read(path)))
+        if (now.some((document, at) => !document || readClipDocument(document).use !== live[at]!.use)) return false
+        for (const path of paths) transaction.write({ kind: 'merge', path, fields: tombstone })
+        return true
+      })
+      // Another device has used it in this very moment: that use has to be judged as well.
+      if (!isDone) await deleteItemFromCloud(userId, { id, hash, at, seen, wasKept })
+    }
     // The other devices learn of it also when the cloud never had the clip.
-    else {
+    if (found.length === 0) {
       const clipId = await reservations.reserve(documents, userId, hash, id)
       const fields = { id: clipId, hash, deviceId: getDeviceId(), ...tombstone }
       await documents.merge(`${clipsOf(userId)}/${clipId}`, fields)
