@@ -172,6 +172,8 @@ test('the owner of a shared collection manages its people; a guest only sees the
   await field.fill('tom')
   await page.keyboard.press('Enter')
   await page.getByText('No such person.').waitFor()
+  await page.getByRole('button', { name: 'Add person' }).click()
+  await page.locator('input:focus[aria-label="Add by email"][aria-invalid]').waitFor()
   expect(await field.inputValue()).toBe('tom')
   await field.fill('tom@home.example')
   await page.getByRole('button', { name: 'Add person' }).click()

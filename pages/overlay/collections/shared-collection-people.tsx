@@ -6,6 +6,7 @@ import { core, errorText } from '../../bridge/vellumate.ts'
 import { useAppStore } from '../../store/app-store.ts'
 import { IconButton } from '../../ui/button.tsx'
 import { CloseIcon, UserPlusIcon, UsersIcon } from '../../ui/icons.tsx'
+import { FormError } from '../../ui/form-error.tsx'
 import { Spinner } from '../../ui/spinner.tsx'
 import { Input } from '../../ui/text-field.tsx'
 import { refreshCollections } from './collection-commands.ts'
@@ -22,6 +23,8 @@ function People({ collection }: { collection: Collection }) {
   const [members, setMembers] = useState<SharedCollectionMember[]>([])
   const [email, setEmail] = useState('')
   const [busy, setBusy] = useState(false)
+  /** Why nobody was added. */
+  const [problem, setProblem] = useState<string | null>(null)
 
   useEffect(() => {
     let isWanted = true
@@ -34,12 +37,15 @@ function People({ collection }: { collection: Collection }) {
     }
   }, [id, memberCount])
 
-  async function change(request: Promise<IpcResult>, failure: string): Promise<boolean> {
+  const say = (message: string) => setToast({ message, durationMs: 4500 })
+
+  async function change(request: Promise<IpcResult>, failure: string, refuse = say): Promise<boolean> {
     setBusy(true)
+    setProblem(null)
     const answer = await request.catch((error: unknown) => ({ ok: false as const, error: errorText(error, failure) }))
     if (answer.ok) {
       await Promise.allSettled([core().share.members(id).then(setMembers), refreshCollections()])
-    } else setToast({ message: answer.error || failure, durationMs: 4500 })
+    } else refuse(answer.error || failure)
     setBusy(false)
     return answer.ok
   }
@@ -47,7 +53,7 @@ function People({ collection }: { collection: Collection }) {
   async function add() {
     const person = email.trim()
     if (!person || busy) return
-    if (await change(core().share.addMember(id, person), 'Could not add person')) setEmail('')
+    if (await change(core().share.addMember(id, person), 'Could not add person', setProblem)) setEmail('')
   }
 
   const names = members.map(nameOf).join(', ') || `${memberCount ?? 1} people`
@@ -76,14 +82,21 @@ function People({ collection }: { collection: Collection }) {
                 <CloseIcon size={11} />
               </button>
             ))}
-          <div className="shared-people-add">
+          <form
+            className="shared-people-add"
+            onSubmit={(event) => {
+              event.preventDefault()
+              void add()
+            }}
+          >
+            <FormError text={problem} field="input" />
             <Input
               aria-label="Add by email"
               placeholder="Add by email…"
               value={email}
-              onChange={(event) => setEmail(event.target.value)}
-              onKeyDown={(event) => {
-                if (event.key === 'Enter' && !event.nativeEvent.isComposing) void add()
+              onChange={(event) => {
+                setEmail(event.target.value)
+                setProblem(null)
               }}
             />
             {busy ? (
@@ -91,7 +104,7 @@ function People({ collection }: { collection: Collection }) {
             ) : (
               <IconButton icon={UserPlusIcon} label="Add person" size="sm" onClick={() => void add()} />
             )}
-          </div>
+          </form>
         </>
       )}
     </div>
