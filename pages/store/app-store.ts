@@ -73,6 +73,8 @@ interface AppStoreData {
   /** In the order of selection, which is the order of pasting. */
   selectedIds: ReadonlySet<string>
   currentClipboardId: string | null
+  /** False where the desktop lends no keys to programs: then no card has a shortcut. */
+  areKeysLent: boolean
   /** The clip that came last, wherever its time puts it. */
   lastNewId: string | null
   /** Older results exist beyond the loaded ones. */
@@ -146,6 +148,7 @@ const INITIAL: AppStoreData = {
   selectedIds: new Set(),
   lastNewId: null,
   currentClipboardId: null,
+  areKeysLent: true,
   hasMore: false,
   hasNewer: false,
   firstItemIndex: INITIAL_FIRST_ITEM_INDEX,

@@ -79,7 +79,9 @@ interface CardHeaderProps {
 
 /** The band that says what a clip is and where it came from, in the colours of its application. */
 export function CardHeader({ item, cardSize, quickPasteSlot, code }: CardHeaderProps) {
-  const prefix = useAppStore((state) => state.settings?.quickPasteEnabled && state.settings.quickPasteAcceleratorPrefix)
+  const prefix = useAppStore(
+    ({ areKeysLent, settings }) => areKeysLent && settings?.quickPasteEnabled && settings.quickPasteAcceleratorPrefix,
+  )
   const language = useHighlightedCode(code)?.label
   const band = getSourceAppGradientClass(item.sourceApp) ?? TYPE_GRADIENTS_CLASS[item.type] ?? TYPE_GRADIENTS_CLASS.text
   const shortcut = quickPasteSlot && prefix && quickPasteSlotShortcutLabel(prefix, quickPasteSlot)

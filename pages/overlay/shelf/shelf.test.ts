@@ -252,6 +252,14 @@ test('a paste that closes the shelf ends the search', async () => {
   await close()
 })
 
+test('names no shortcuts on the cards where the desktop lends none', async () => {
+  for (const areLent of [true, false]) {
+    const { page, close } = await openShelf({ answers: { 'shortcuts:areLent': () => areLent } })
+    await expect.poll(async () => (await page.locator('.clip-card kbd').count()) > 0).toBe(areLent)
+    await close()
+  }
+})
+
 test('opens on the last copy though a clip of a clock that goes ahead stands before it', async () => {
   const { push, selected, close } = await openShelf()
   await push('overlay:visibility', false)
