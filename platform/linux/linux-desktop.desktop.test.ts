@@ -360,7 +360,8 @@ it('knows whether the user would have to look for a window', async () => {
   await window.show()
   await until(async () => expect(await window.isCovered()).toBe(false))
   const other = display.open('xterm', '-title', 'Above', '-geometry', '80x24+100+450', '-e', 'sleep 60')
-  const does = (action: string) => display.run('xdotool', 'search', '--sync', '--name', '^Above$', action)
+  // A search fails when any window goes while it looks.
+  const does = (action: string) => until(() => display.run('xdotool', 'search', '--name', '^Above$', action))
   await does('windowactivate')
   await until(async () => expect(await window.isCovered()).toBe(true))
   await does('windowminimize')
