@@ -35,8 +35,12 @@ afterAll(async () => {
 })
 
 it('creates an account in the settings, with the keyboard', async () => {
-  await keys('ctrl+shift+v')
-  await until(async () => expect(await front()).toBe('Vellumate'))
+  // A press in the moment in which the keyboard changes is lost.
+  await actUntil(
+    () => keys('ctrl+shift+v'),
+    async () => expect(await front()).toBe('Vellumate'),
+    5000,
+  )
   await actUntil(
     () => keys('ctrl+comma'),
     async () => expect(await front()).toBe('Vellumate Settings'),

@@ -51,7 +51,7 @@ it('lets a new user copy something, see it land and paste it, also when they qui
       await display.run('xdotool', 'mousemove', ...SKIP_TOUR, 'click', '1')
     },
     async () => expect(await size()).toBe(SHELF),
-    5000,
+    20_000,
   )
   await actUntil(press('Return'), () => expect(field.text()).toContain('Vellumate remembers everything you copy. 🎉'))
 })

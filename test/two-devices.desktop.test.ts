@@ -45,8 +45,12 @@ class Device {
 
   /** Opens the settings from the shelf, and there the form that signs in. */
   async openSignIn(): Promise<void> {
-    await this.keys('ctrl+shift+v')
-    await until(async () => expect(await this.front()).toBe('Vellumate'))
+    // A press in the moment in which the keyboard changes is lost.
+    await actUntil(
+      () => this.keys('ctrl+shift+v'),
+      async () => expect(await this.front()).toBe('Vellumate'),
+      5000,
+    )
     await actUntil(
       () => this.keys('ctrl+comma'),
       async () => expect(await this.front()).toBe('Vellumate Settings'),
