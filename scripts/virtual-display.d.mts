@@ -1,2 +1,2 @@
-export function startVirtualDisplay(size?: string): Promise<{ display: string; stop(): void }>
+export function startVirtualDisplay(size?: string, name?: string): Promise<{ display: string; stop(): void }>
 export function startSessionBus(): Promise<{ address: string; stop(): void }>

@@ -1,10 +1,13 @@
 import { spawn } from 'node:child_process'
 
-/** Starts an X server without a screen, with a window manager on it; returns its name and how to end both. */
-export async function startVirtualDisplay(size = '1920x1080') {
+/**
+ * Starts an X server without a screen, with a window manager on it; returns its name and how to end both. Unless given a
+ * name, it takes a free one.
+ */
+export async function startVirtualDisplay(size = '1920x1080', name) {
   // Without "-noreset" the server starts afresh whenever its last program leaves, and takes a new one down with it.
   const options = ['-displayfd', '3', '-screen', '0', `${size}x24`, '-nolisten', 'tcp', '-noreset']
-  const server = spawn('Xvfb', options, {
+  const server = spawn('Xvfb', name ? [name, ...options] : options, {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
   })
   const display = await new Promise((resolve, reject) => {

@@ -200,7 +200,8 @@ it('brings a damaged library back from its backup', async () => {
 })
 
 it('ends with the desktop session of its user', async () => {
-  const session = await startVirtualDisplay()
+  // No other test may take its name when it ends: the program would look for it once more, and go on over there.
+  const session = await startVirtualDisplay(undefined, `:${1000 + process.pid}`)
   vi.stubEnv('DISPLAY', session.display)
   vi.stubEnv('XDG_CONFIG_HOME', join(display.home, 'other'))
   vi.stubEnv('VELLUMATE_RENDERER_PORT', String(await freePort()))
