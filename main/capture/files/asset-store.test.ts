@@ -14,6 +14,7 @@ import {
 } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { basename, dirname, join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import { afterAll, expect, it } from 'vitest'
 import { until } from '../../../test/until.ts'
 import { zipArchive, type TreeEntry } from './folder-archive.ts'
@@ -32,6 +33,9 @@ function source(name: string, content = name): string {
   writeFileSync(path, content)
   return path
 }
+
+/** File systems tell changes apart that are some milliseconds from each other. */
+const CLOCK_STEP_MS = 20
 
 const sha256 = (path: string) => createHash('sha256').update(readFileSync(path)).digest('hex')
 
@@ -67,6 +71,7 @@ it('copies an edited source again, executable as before', async () => {
   const path = source('run.sh', 'echo 1')
   chmodSync(path, 0o755)
   await store.prepareOne('clip', path, 0)
+  await pause(CLOCK_STEP_MS)
   writeFileSync(path, 'echo 2')
   const { snapshotPath } = await store.prepareOne('clip', path, 0)
   expect(readFileSync(snapshotPath, 'utf8')).toBe('echo 2')
@@ -79,6 +84,7 @@ it('copies an edited source again, executable as before', async () => {
     return join(await store.extractDirectory(asset.snapshotPath, 'clip', asset.id, 'tools'), 'run.sh')
   }
   expect(statSync(await unpack()).mode & 0o100).toBe(0o100)
+  await pause(CLOCK_STEP_MS)
   writeFileSync(join(tools, 'run.sh'), '2')
   expect(readFileSync(await unpack(), 'utf8')).toBe('2')
 })
