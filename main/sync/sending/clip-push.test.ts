@@ -144,6 +144,21 @@ it('says nothing of a write to an account that was signed out meanwhile', async 
   expect(context.published.get().status).toBe('offline')
 })
 
+it('writes a clip also to the account that signs in while the one before still gets it', async () => {
+  const a = device()
+  const { session, held, handoff } = a.context
+  const clip = a.copy('of both')
+  let another: Promise<void> | undefined
+  handoff.publishHandoff.mockImplementationOnce(async () => {
+    Object.assign(session, { user: { ...session.user, uid: 'bob' } })
+    Object.assign(held, { owner: 'bob' })
+    another = a.push.writeItemToCloud(clip)
+  })
+  await a.pushNow(clip)
+  await another
+  expect(cloud.in('users/bob/clipboard')).toHaveLength(1)
+})
+
 it('sends what was found out later without the content, and never blanks a text', async () => {
   const a = device()
   const clip = a.copy('words')

@@ -55,7 +55,7 @@ const UNSENT_MS = 10_000
 
 interface RunningWrite {
   promise: Promise<void>
-  /** Of the clip as it is being written; empty for a write that carries only a part of it. */
+  /** Of the clip as it is being written, and to whom; empty for a write that carries only a part of it. */
   signature: string
 }
 
@@ -85,17 +85,20 @@ export function createClipPush(context: SyncContext): ClipPush {
   const hasUnsentCopy = ({ hash }: ClipboardItem) =>
     session.user !== null && getUnsentCopy(session.user.uid, hash) !== null
 
+  /** A write to the account that was signed in before brings this one nothing. */
+  const signatureNow = (clip: ClipboardItem) => `${session.user?.uid} ${cloudWriteSignature(clip)}`
+
   /** A write asked for while another one of the clip runs follows it, with the clip as it is by then. */
   async function writeItemToCloud(clip: ClipboardItem, allowHandoff = false): Promise<void> {
     // Deleted and copied again at once: the copy has to arrive last.
     await context.deletion.whenDeleted(clip.hash)
     for (let next = clip; ;) {
       const running = inflightWrites.get(clip.id)
-      if (!running) return runAlone(clip.id, cloudWriteSignature(next), () => writeItemToCloudNow(next, allowHandoff))
+      if (!running) return runAlone(clip.id, signatureNow(next), () => writeItemToCloudNow(next, allowHandoff))
       await running.promise
       const stored = library.getItem(clip.id)
       if (!stored || library.isTrashed(clip.id)) return
-      if (cloudWriteSignature(stored) === running.signature && !hasUnsentCopy(stored)) return
+      if (signatureNow(stored) === running.signature && !hasUnsentCopy(stored)) return
       next = stored
     }
   }
