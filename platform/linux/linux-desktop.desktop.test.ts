@@ -111,6 +111,7 @@ beforeAll(async () => {
 })
 afterAll(async () => {
   server?.close()
+  ;(desktop.app as LinuxApp).end()
   await display?.stop()
 })
 
@@ -377,16 +378,4 @@ it('is drawn whole, and see-through, under a compositor', async () => {
   await window.evaluate('(document.querySelector("input").style.background = "#12e4a7", 0)')
   await until(async () => expect(await display.shows('#12e4a7')).toBe(true))
   expect(await display.shows('#ffd700')).toBe(true)
-})
-
-// The last one: nothing of the desktop works afterwards.
-it('leaves files on the clipboard as files when the program ends', async () => {
-  const list = 'file:///etc/hostname'
-  await desktop.clipboard.write({ text: '/etc/hostname', raw: { 'text/uri-list': Buffer.from(list) } })
-  ;(desktop.app as LinuxApp).end()
-  // Asked in the moment of its end, the program would owe the answer for ever.
-  const read = (format: string) =>
-    display.run('timeout', '2', 'xclip', '-selection', 'clipboard', '-o', '-t', format).catch(() => '')
-  await until(async () => expect(await read('text/uri-list')).toBe(list))
-  expect(await read('UTF8_STRING')).toBe('/etc/hostname')
 })

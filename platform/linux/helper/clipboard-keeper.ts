@@ -1,6 +1,9 @@
 import Gio from 'gi://Gio?version=2.0'
 import Gtk from 'gi://Gtk?version=3.0'
-import { ClipboardOwner } from './selection.ts'
+import { ask } from './ask-tool.ts'
+import { FocusWindow } from './focus-window.ts'
+import { findLayers } from './layers.ts'
+import { ClipboardOwner, type Offer } from './selection.ts'
 
 /** What stands in the first line of what the keeper reads; the contents follow it. */
 export interface Kept {
@@ -9,8 +12,7 @@ export interface Kept {
   time: number
 }
 
-/** A process of its own that offers what the program had on the clipboard, until something else is copied. */
-function keep(): void {
+function readKept(): { contents: Offer[]; time: number } {
   const input = Gio.DataInputStream.new(Gio.File.new_for_path('/dev/stdin').read(null))
   const { offers, time } = JSON.parse(input.read_line_utf8(null)[0] ?? '') as Kept
   const read = (length: number) => {
@@ -23,13 +25,45 @@ function keep(): void {
     }
     return bytes
   }
-  const contents = offers.map(({ target, length }) => ({ target, bytes: read(length) }))
-  const widget = new Gtk.Invisible()
+  return { contents: offers.map(({ target, length }) => ({ target, bytes: read(length) })), time }
+}
+
+function endWhenReplaced(widget: Gtk.Widget): void {
   widget.connect('selection-clear-event', () => {
     Gtk.main_quit()
     return false
   })
-  new ClipboardOwner(widget).own(contents, time)
+}
+
+/** The program takes this long to end, and its copy with it. */
+const LEFT_MS = 2000
+const LOOK_AGAIN_MS = 20
+
+/** Wayland tells no times: only an empty clipboard shows that nobody has copied since, and that no manager kept the copy. */
+async function isClipboardEmpty(): Promise<boolean> {
+  for (const end = Date.now() + LEFT_MS; Date.now() < end;) {
+    if (!(await ask('wl-paste', '--list-types'))) return true
+    await new Promise((resolve) => setTimeout(resolve, LOOK_AGAIN_MS))
+  }
+  return false
+}
+
+async function keepUnderWayland(contents: readonly Offer[]): Promise<void> {
+  if (!(await isClipboardEmpty())) return Gtk.main_quit()
+  const focus = new FocusWindow()
+  endWhenReplaced(focus.frame)
+  await focus.withKeyboard(() => new ClipboardOwner(focus.frame).own(contents, 0))
+}
+
+/** A process of its own that offers what the program had on the clipboard, until something else is copied. */
+function keep(): void {
+  const { contents, time } = readKept()
+  if (findLayers()) void keepUnderWayland(contents)
+  else {
+    const widget = new Gtk.Invisible()
+    endWhenReplaced(widget)
+    new ClipboardOwner(widget).own(contents, time)
+  }
   Gtk.main()
 }
 

@@ -7,12 +7,13 @@ import type { HelperOperations } from '../protocol.ts'
 import type { Served } from '../wire.ts'
 import type { Kept } from './clipboard-keeper.ts'
 import { core } from './core.ts'
+import { FocusWindow } from './focus-window.ts'
 import { hasLayers } from './layers.ts'
 import { isPlasma } from './portal.ts'
-import { serverTime } from './screen.ts'
+import { isWayland, serverTime } from './screen.ts'
 import { atom, ClipboardOwner, fetches, type CopyReader, type Offer } from './selection.ts'
 import { selectText } from './selected-text.ts'
-import { FocusWindow, WaylandCopyReader } from './wayland-clipboard.ts'
+import { WaylandCopyReader } from './wayland-clipboard.ts'
 import { X11CopyReader } from './x11-clipboard.ts'
 
 /** A clipboard that changes while it is read is read again, but only for so long. */
@@ -182,11 +183,10 @@ const MANAGER_MS = 300
 
 /** What we offer ends with this process: the desktop's clipboard manager may take it, else another process keeps it. */
 export function leaveClipboard(): Promise<void> {
-  const text = owner?.offered.find(({ target }) => target === 'UTF8_STRING')
   if (!owner?.offered.length) return Promise.resolve()
   if (hasLayers()) {
     // Plasma tells its X server of other programs' copies only while one of that server's windows is in front.
-    if (text && serial === ownSerial) keepWith(['wl-copy', '--type', 'text/plain;charset=utf-8'], text.bytes)
+    if (serial === ownSerial) keepAll(owner.offered)
     return Promise.resolve()
   }
   const { widget } = owner
@@ -202,18 +202,25 @@ export function leaveClipboard(): Promise<void> {
   })
 }
 
-/** The tool for texts offers one format; files and pictures need theirs. */
+const textTool = () =>
+  hasLayers()
+    ? ['wl-copy', '--type', 'text/plain;charset=utf-8']
+    : ['xclip', '-selection', 'clipboard', '-t', 'UTF8_STRING']
+
+/** The tools for texts offer one format; files and pictures need theirs. */
 function keepAll(offers: readonly Offer[]): void {
   const text = offers.find(({ target }) => target === 'UTF8_STRING')
   if (offers.every(({ target }) => TEXT_OFFERS.includes(target) || target === 'text/html')) {
-    if (text) keepWith(['xclip', '-selection', 'clipboard', '-t', 'UTF8_STRING'], text.bytes)
+    if (text) keepWith(textTool(), text.bytes)
     return
   }
   const sizes = offers.map(({ target, bytes }) => ({ target, length: bytes.length }))
   const kept: Kept = { offers: sizes, time: serverTime() }
   const first = new TextEncoder().encode(`${JSON.stringify(kept)}\n`)
   const [keeper] = GLib.filename_from_uri(import.meta.url.replace(/[^/]*$/, 'linux-clipboard-keeper.js'))
-  keepWith(['gjs', '-m', keeper], first, ...offers.map(({ bytes }) => bytes))
+  // On GNOME this program is one of the X server's, and so must be the keeper.
+  const server = `GDK_BACKEND=${isWayland() ? 'wayland' : 'x11'}`
+  keepWith(['env', server, 'gjs', '-m', keeper], first, ...offers.map(({ bytes }) => bytes))
 }
 
 function keepWith(command: string[], ...contents: Uint8Array[]): void {

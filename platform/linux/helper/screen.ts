@@ -6,6 +6,7 @@ import Gtk from 'gi://Gtk?version=3.0'
 import type { Bounds, Display, ScreenLook } from '../../screen.ts'
 import { callBus, hearBus } from './bus.ts'
 import { core } from './core.ts'
+import { pointerState } from './pointer.ts'
 
 const display = () => Gdk.Display.get_default()!
 /** Whether our windows are Wayland's own; through its X server they are not. */
@@ -27,14 +28,6 @@ export const boundsInPoints = ({ x, y, width, height }: Bounds): Bounds => ({
   width: toPoints(width),
   height: toPoints(height),
 })
-
-/** Where the pointer is, with a mask of the buttons and modifiers held. */
-export function pointerState(): { x: number; y: number; mask: number } {
-  const root = Gdk.get_default_root_window()
-  const pointer = display().get_default_seat()!.get_pointer()!
-  const [, x, y, mask] = root.get_device_position(pointer)
-  return { x, y, mask: mask ?? 0 }
-}
 
 export function look(): ScreenLook {
   const { x, y } = pointerState()

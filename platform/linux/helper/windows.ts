@@ -16,8 +16,9 @@ import { matches } from './keys.ts'
 import { hasLayers, Layer } from './layers.ts'
 import { setRules } from './page-context.ts'
 import { Page } from './page.ts'
+import { pointerState } from './pointer.ts'
 import { isWaylandSession } from './portal.ts'
-import { boundsInPoints, fromPoints, pointerState, serverTime } from './screen.ts'
+import { boundsInPoints, fromPoints, serverTime } from './screen.ts'
 
 const FRAME_MS = 16
 /** Window managers tell which window is active a moment after the focus has gone there. */

@@ -1,0 +1,28 @@
+import { expect, it } from 'vitest'
+import { until } from '../../test/until.ts'
+import { startTestDisplay, type TestDisplay } from '../../test/virtual-display.ts'
+import { hasWaylandDesktop, startWaylandDisplay } from '../../test/wayland-display.ts'
+import type { LinuxApp } from './linux-app.ts'
+import { createLinuxDesktop } from './linux-desktop.ts'
+
+type Place = [name: string, start: () => Promise<TestDisplay>, paste: readonly string[]]
+
+const places: Place[] = [['X11', startTestDisplay, ['xclip', '-selection', 'clipboard', '-o', '-t']]]
+if (hasWaylandDesktop) places.push(['Wayland', startWaylandDisplay, ['wl-paste', '--no-newline', '--type']])
+
+it.each(places)(
+  'leaves files on the clipboard as files when the program ends under %s',
+  async (_name, start, paste) => {
+    const display = await start()
+    const desktop = createLinuxDesktop()
+    await desktop.app.ready()
+    const list = 'file:///etc/hostname'
+    await desktop.clipboard.write({ text: '/etc/hostname', raw: { 'text/uri-list': Buffer.from(list) } })
+    ;(desktop.app as LinuxApp).end()
+    // Asked in the moment of its end, the program would owe the answer for ever.
+    const read = (format: string) => display.run('timeout', '2', ...paste, format).catch(() => '')
+    await until(async () => expect(await read('text/uri-list')).toBe(list))
+    expect(await read('UTF8_STRING')).toBe('/etc/hostname')
+    await display.stop()
+  },
+)
