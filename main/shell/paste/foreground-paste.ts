@@ -1,3 +1,4 @@
+import { isSharedClipItem } from '../../../packages/shared/cloud-clips.ts'
 import { toListItem } from '../../../packages/shared/list-item.ts'
 import { setTimeout as wait } from 'node:timers/promises'
 import { QUICK_PASTE_SLOT_COUNT } from '../../../packages/shared/quick-paste-accelerators.ts'
@@ -21,8 +22,8 @@ interface ForegroundPasteOptions {
 export type ForegroundPaste = ReturnType<typeof createForegroundPaste>
 
 /** Pastes that need no shelf: the ten quick-paste keys, the queue, the tray's clips. */
-export function createForegroundPaste(deps: PasteDeps & Pick<CoreServices, 'desktop' | 'events'>) {
-  const { events, library } = deps
+export function createForegroundPaste(deps: PasteDeps & Pick<CoreServices, 'desktop' | 'events' | 'sharing'>) {
+  const { events, library, sharing } = deps
   const { dialogs } = deps.desktop
   const tell = (title: string, body: string) => {
     if (dialogs.noticesSupported) void dialogs.notify({ title: `Vellumate — ${title}`, body })
@@ -30,6 +31,10 @@ export function createForegroundPaste(deps: PasteDeps & Pick<CoreServices, 'desk
   let visibleOrder: string[] = []
   /** Keys pressed in a row: a clip written before the last one was fetched would be pasted in its place. */
   const turns = new Limiter(1)
+
+  /** Of the library or shared by others; null for one that was deleted. */
+  const find = (id: string): ClipboardItem | null =>
+    library.isTrashed(id) ? null : (library.getItem(id) ?? sharing.getItem(id))
 
   async function pasteToForeground(
     item: ClipboardItem,
@@ -41,7 +46,7 @@ export function createForegroundPaste(deps: PasteDeps & Pick<CoreServices, 'desk
         bumpToFront,
         tell: (message) => tell('file not available', message),
       })
-      if (bumpToFront) events.toOverlay('clipboard:new', toListItem(clip))
+      if (bumpToFront && !isSharedClipItem(clip)) events.toOverlay('clipboard:new', toListItem(clip))
     } catch (error) {
       const { message } = error as Error
       console.warn('[paste-item] nothing was pasted:', message)
@@ -60,7 +65,7 @@ export function createForegroundPaste(deps: PasteDeps & Pick<CoreServices, 'desk
     id: string,
     { askedAt = Date.now(), ...options }: ForegroundPasteOptions = {},
   ): Promise<boolean> {
-    const item = library.isTrashed(id) ? null : library.getItem(id)
+    const item = find(id)
     return item ? turns.run(() => pasteToForeground(item, { ...options, askedAt })) : false
   }
 
@@ -68,8 +73,9 @@ export function createForegroundPaste(deps: PasteDeps & Pick<CoreServices, 'desk
   function resolveQuickPasteItem(slot: number): ClipboardItem | null {
     if (!Number.isInteger(slot) || slot < 1 || slot > QUICK_PASTE_SLOT_COUNT) return null
     const seen = visibleOrder[slot - 1]
-    const clip = seen && !library.isTrashed(seen) ? library.getItem(seen) : null
-    return clip ?? library.getQuickPasteItems(getSettings().quickPasteSource, slot)[slot - 1] ?? null
+    return (
+      (seen ? find(seen) : null) ?? library.getQuickPasteItems(getSettings().quickPasteSource, slot)[slot - 1] ?? null
+    )
   }
 
   return {

@@ -7,6 +7,7 @@ import { until } from '../../../test/until.ts'
 import { createMemoryDesktop } from '../../../platform/memory/memory-desktop.ts'
 import { AssetStore } from '../../capture/files/asset-store.ts'
 import { SharedClipboard } from '../../capture/clipboard/shared-clipboard.ts'
+import { sharedClipToClipboardItem } from '../../../packages/shared/cloud-clips.ts'
 import { pngDataUrl } from '../../core/pictures.ts'
 import { resetSettings, updateSettings } from '../../core/settings-store.ts'
 import { libraryFolder, PIXEL, textClip } from '../../../test/library-fixture.ts'
@@ -166,6 +167,30 @@ it('quick paste follows the order of the shelf and keeps it', async () => {
   expect(library.getItem(ids[0]!)?.copyCount).toBe(1)
   updateSettings({ quickPasteEnabled: false })
   expect(await paste.performQuickPaste(1)).toBe(false)
+})
+
+it('pastes what others shared by its number and from the queue, and keeps it out of the history', async () => {
+  library.upsertItem(textClip('own secret'))
+  const { deps, read } = shell()
+  const clip = {
+    type: 'text',
+    preview: '',
+    title: '',
+    hash: 'h',
+    sharedByUid: 'bob',
+    sharedByEmail: '',
+    sharedAt: 1,
+  } as const
+  const shared = sharedClipToClipboardItem({ ...clip, id: 'from-bob', content: 'the plan', collectionId: null })
+  vi.spyOn(deps.sharing, 'getItem').mockImplementation((id) => (id === shared.id ? shared : null))
+  const paste = createForegroundPaste(deps)
+  paste.setQuickPasteVisibleOrder([shared.id])
+  for (const act of [() => paste.performQuickPaste(1), () => paste.pasteItemById(shared.id)]) {
+    deps.desktop.clipboard.copy({ text: 'before' })
+    expect(await act()).toBe(true)
+    expect((await read()).text()).toBe('the plan')
+  }
+  expect(deps.events.toOverlay).not.toHaveBeenCalled()
 })
 
 it('drops the pastes that waited until the user had answered a question of the desktop', async () => {
