@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
+import type { SharedCollectionMember } from '../../../packages/shared/cloud-clips.ts'
 import { startPages } from '../../../test/page-fixture.ts'
 import { SAMPLE_COLLECTIONS } from '../../../test/sample-library.ts'
 import { moveTo, orderWithHidden } from './tab-order.ts'
@@ -155,11 +156,11 @@ test('arrow keys go along the tabs for who came by keyboard, and along the cards
 
 test('the owner of a shared collection manages its people; a guest only sees them', async () => {
   const shared = { ...SAMPLE_COLLECTIONS.at(-1)!, id: 'sc-1', name: 'Wedding', kind: 'shared' as const, memberCount: 2 }
-  const members = [
-    { uid: 'u1', email: 'robin@home.example', role: 'owner' as const },
-    { uid: 'u2', email: 'maya@home.example', role: 'member' as const },
+  const members: SharedCollectionMember[] = [
+    { uid: 'u1', email: 'robin@home.example', role: 'owner' },
+    { uid: 'u2', email: 'maya@home.example', role: 'member' },
   ]
-  const { page, core, tab, close } = await openTabs({
+  const { page, core, push, tab, close } = await openTabs({
     collections: [...SAMPLE_COLLECTIONS, { ...shared, shareRole: 'owner' }, { ...shared, id: 'sc-2', name: 'Choir' }],
     answers: {
       'share:members': () => members,
@@ -178,11 +179,15 @@ test('the owner of a shared collection manages its people; a guest only sees the
   await field.fill('tom@home.example')
   await page.getByRole('button', { name: 'Add person' }).click()
   await expect.poll(() => field.inputValue()).toBe('')
+  // The account lists the new member a moment after it has agreed.
+  members.push({ uid: 'u3', email: 'tom@home.example', role: 'member' })
+  await push('collections:updated')
+  await page.getByRole('button', { name: 'Remove tom@home.example' }).waitFor()
   await page.getByRole('button', { name: 'Remove maya@home.example' }).click()
   await expect.poll(() => core.callsOf('share:removeMember')).toEqual([['sc-1', 'u2']])
 
   await tab('Choir').click()
-  await page.getByText('robin@home.example, maya@home.example').waitFor()
+  await page.getByText('robin@home.example, maya@home.example, tom@home.example').waitFor()
   expect(await field.count()).toBe(0)
   expect(core.callsOf('clipboard:paste')).toEqual([])
   await close()

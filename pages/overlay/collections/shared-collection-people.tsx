@@ -26,6 +26,7 @@ function People({ collection }: { collection: Collection }) {
   /** Why nobody was added. */
   const [problem, setProblem] = useState<string | null>(null)
 
+  // Whatever others change in the collection comes as a new record of it.
   useEffect(() => {
     let isWanted = true
     const show = (list: SharedCollectionMember[]) => isWanted && setMembers(list)
@@ -35,7 +36,7 @@ function People({ collection }: { collection: Collection }) {
     return () => {
       isWanted = false
     }
-  }, [id, memberCount])
+  }, [id, collection])
 
   const say = (message: string) => setToast({ message, durationMs: 4500 })
 
@@ -43,9 +44,8 @@ function People({ collection }: { collection: Collection }) {
     setBusy(true)
     setProblem(null)
     const answer = await request.catch((error: unknown) => ({ ok: false as const, error: errorText(error, failure) }))
-    if (answer.ok) {
-      await Promise.allSettled([core().share.members(id).then(setMembers), refreshCollections()])
-    } else refuse(answer.error || failure)
+    if (answer.ok) await refreshCollections().catch(() => {})
+    else refuse(answer.error || failure)
     setBusy(false)
     return answer.ok
   }
