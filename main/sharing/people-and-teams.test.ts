@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import { until } from '../../test/until.ts'
 import { startCloud } from '../../test/cloud/start-cloud.ts'
-import { libraryFolder, textClip } from '../../test/library-fixture.ts'
+import { libraryFolder, PIXEL, textClip } from '../../test/library-fixture.ts'
 import { SIGNED_OUT_STATE } from '../../packages/shared/sync-records.ts'
 import type { Cloud } from '../cloud/cloud.ts'
 import { createShareSync } from './share-sync.ts'
@@ -45,6 +45,7 @@ it('shows what others share, whatever they wrote, and takes each clip out where 
     type: 'html',
     sharedAt: 9e15,
   })
+  await write(`${own}/inbox/picture`, { content: PIXEL, type: 'image', sharedAt: 1 })
   await write(`${own}/inbox/blank`, { content: '  ', title: ['no', 'text'] })
   const { id } = library.upsertItem(textClip('mine'))
   await write(`${own}/inbox/same-id`, { id, content: 'Not yours', sharedAt: 4 })
@@ -62,10 +63,11 @@ it('shows what others share, whatever they wrote, and takes each clip out where 
     expect(inbox().map(({ id, type }) => [id, type])).toEqual([
       ['a', 'text'],
       ['b', 'text'],
+      ['picture', 'image'],
       ['c', 'html'],
     ]),
   )
-  expect(inbox()[2]!.content).not.toMatch(/script|onclick/)
+  expect(inbox()[3]!.content).not.toMatch(/script|onclick/)
   expect(inbox('EIGHT').map(({ id }) => id)).toEqual(['a'])
   await until(() => expect(sharing.search({ collectionId: 'sc-1', query: '' }).map(({ id }) => id)).toEqual(['d']))
   await until(() => expect(sharing.members('sc-1')).toHaveLength(1))

@@ -15,6 +15,9 @@ const PREVIEW_LENGTH = 500
 const MAX_TITLE_LENGTH = 1000
 const TYPES = ['url', 'code', 'richtext', 'html'] as const
 
+/** Pictures travel whole. One that could hold scripts is only a text. */
+const PICTURE = /^data:image\/(?:png|jpeg|gif|webp|avif|bmp);base64,/i
+
 const text = (value: unknown) => (typeof value === 'string' ? value : undefined)
 const time = (value: unknown) => (isTime(value) && value > 0 ? value : 0)
 
@@ -25,12 +28,13 @@ export function asClip(
 ): SharedClip | null {
   const given = text(fields.content) ?? ''
   if (!given.trim()) return null
-  const claimed = TYPES.find((type) => type === fields.type) ?? 'text'
+  const isPicture = fields.type === 'image' && PICTURE.test(given)
+  const claimed = isPicture ? 'image' : (TYPES.find((type) => type === fields.type) ?? 'text')
   // An address that would run something in a browser is only a text.
   const type = claimed === 'url' && !/^\s*https?:\/\//i.test(given) ? 'text' : claimed
   const content = type === 'html' ? sanitizeHtml(given) : given
   const id = text(fields.id) || documentId
-  const preview = cutText(text(fields.preview) ?? given, PREVIEW_LENGTH)
+  const preview = cutText(text(fields.preview) ?? (isPicture ? '' : given), PREVIEW_LENGTH)
   return {
     id,
     type,

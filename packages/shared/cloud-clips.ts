@@ -5,7 +5,7 @@ import { SYSTEM_COLLECTIONS, type Collection, type CollectionMembership } from '
 /** A clip that another user sent to this one, or put into a collection that both share. */
 export interface SharedClip {
   id: string
-  type: Extract<ClipType, 'text' | 'url' | 'code' | 'richtext' | 'html'>
+  type: Exclude<ClipType, 'file'>
   content: string
   preview: string
   title: string
@@ -113,8 +113,8 @@ export function isSharedClipItem(item: Pick<ClipboardItem, 'metadata'>): boolean
 export function filterSharedClips(clips: readonly SharedClip[], query: string): SharedClip[] {
   const words = query.trim().toLowerCase()
   if (!words) return [...clips]
-  return clips.filter(({ title, preview, content, sharedByEmail }) =>
-    [title, preview, content, sharedByEmail].some((text) => text.toLowerCase().includes(words)),
+  return clips.filter(({ type, title, preview, content, sharedByEmail }) =>
+    [title, preview, type === 'image' ? '' : content, sharedByEmail].some((text) => text.toLowerCase().includes(words)),
   )
 }
 
