@@ -71,6 +71,14 @@ it('keeps the text that it reads in a picture', async () => {
   expect(core.library.getItem(id)?.metadata.ocrText).toHaveLength(4000)
 })
 
+it('reads what others shared as well', async () => {
+  const shared = textClip('the plan')
+  Object.assign(core.services.sharing, { getItem: () => ({ ...shared, metadata: { shared: true } }) })
+  cloud.mockResolvedValue('a plan')
+  expect(await core.ask('ai:action', 'summarize', 'from-bob')).toEqual({ ok: true, text: 'a plan' })
+  expect(cloud).toHaveBeenCalledExactlyOnceWith({ action: 'summarize', text: 'the plan' })
+})
+
 it('shows the last failure until a call succeeds', async () => {
   cloud.mockRejectedValueOnce(new Error('e'.repeat(300))).mockResolvedValueOnce('Because.')
   const { id } = core.library.upsertItem(textClip('hello'))

@@ -17,11 +17,11 @@ const refused = (error: string) => ({ ok: false, error }) as const
 
 type AiServices = Pick<
   CoreServices,
-  'desktop' | 'library' | 'syncEngine' | 'embeddingService' | 'events' | 'backfillCaptionMetadataToCloud'
+  'desktop' | 'library' | 'sharing' | 'syncEngine' | 'embeddingService' | 'events' | 'backfillCaptionMetadataToCloud'
 >
 
 export function aiHandlers(services: AiServices) {
-  const { desktop, library, syncEngine, embeddingService, events, backfillCaptionMetadataToCloud } = services
+  const { desktop, library, sharing, syncEngine, embeddingService, events, backfillCaptionMetadataToCloud } = services
   let lastError: LastAiError | null = null
 
   /** Asks the cloud; how it went is shown in every window. */
@@ -71,7 +71,7 @@ export function aiHandlers(services: AiServices) {
     },
     'ai:action': async (_asking, action, itemId, instruction) => {
       if (!getSettings().aiEnabled) return refused('AI is disabled in Settings')
-      const clip = library.getItem(itemId)
+      const clip = library.getItem(itemId) ?? sharing.getItem(itemId)
       if (!clip) return refused('Item not found')
       if (isRecoveryCodeClip(clip.metadata)) return refused(RECOVERY_CODE_STAYS)
       void track({ type: 'ai_action', platform: process.platform, action: action.slice(0, 48) })

@@ -8,6 +8,7 @@ import type { Collection } from '../../packages/shared/search-filters.ts'
 import { shownText } from '../core/shown-text.ts'
 import type { DesktopWindow } from '../../platform/windows.ts'
 import type { CoreServices } from '../services/core-services.ts'
+import { keepSharedClip } from '../sharing/keep-shared-clip.ts'
 import type { RequestHandlers } from './bridge-transport.ts'
 
 type CollectionServices = Pick<CoreServices, 'events' | 'library' | 'overlay' | 'sharing' | 'syncEngine'>
@@ -88,7 +89,9 @@ export function collectionHandlers({ events, library, overlay, sharing, syncEngi
     },
     'collections:addItem': async (_asking, collectionId, itemId) => {
       if (isSharedAlbumId(collectionId)) return addToShared(collectionId, itemId)
-      const added = library.addToCollection(collectionId, itemId)
+      // What others shared has a place among the own clips only once it is kept.
+      const id = keepSharedClip({ library, syncEngine, sharing }, itemId)?.id ?? itemId
+      const added = library.addToCollection(collectionId, id)
       if (added) void syncEngine.pushMembership(collectionId, added.hash, added.sortOrder)
       return added !== null
     },

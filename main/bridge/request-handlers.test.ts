@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { until } from '../../test/until.ts'
+import { sharedClipToClipboardItem } from '../../packages/shared/cloud-clips.ts'
 import { BRIDGE_MEMBERS } from '../../packages/shared/bridge-members.ts'
 import { addCrashBreadcrumb, recordError } from '../core/crash-reporting.ts'
 import { getSettings, updateSettings } from '../core/settings-store.ts'
@@ -103,6 +104,18 @@ it('shares no secret, and nothing while nobody shares', async () => {
   expect(await core.ask('collections:addItem', 'sc-1', 'gone')).toBe(false)
   expect(await core.ask('collections:addItem', 'sc-1', id)).toBe(true)
   expect(shareToCollection).toHaveBeenCalledOnce()
+})
+
+it('keeps what others shared when it is put into an own collection', async () => {
+  const clip = { type: 'text', content: 'the plan', preview: '', title: '', hash: 'h', sharedByUid: 'bob' } as const
+  const shared = { ...clip, id: 'from-bob', sharedByEmail: 'bob@example.com', sharedAt: 1, collectionId: null }
+  const getItem = (id: string) => (id === shared.id ? sharedClipToClipboardItem(shared) : null)
+  Object.assign(core.services.sharing, { isEnabled: () => true, getItem })
+  const { id } = (await core.ask('collections:create', 'Mine')) as { id: string }
+  expect(await core.ask('collections:addItem', id, shared.id)).toBe(true)
+  const [kept, ...others] = core.library.search({ query: '', collectionId: id })
+  expect(kept).toMatchObject({ content: 'the plan', sourceApp: 'bob@example.com' })
+  expect(others).toEqual([])
 })
 
 it('writes a snippet in place of its trigger, whatever its case', async () => {

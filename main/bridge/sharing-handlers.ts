@@ -4,6 +4,7 @@ import { shownText } from '../core/shown-text.ts'
 import type { DesktopWindow } from '../../platform/windows.ts'
 import { writeToClipboard } from '../capture/clipboard/write-clipboard.ts'
 import type { CoreServices } from '../services/core-services.ts'
+import { keepSharedClip } from '../sharing/keep-shared-clip.ts'
 import {
   createShareLinkForClip,
   listShareLinks,
@@ -80,18 +81,6 @@ export function sharingHandlers(services: SharingServices) {
     return clip
   }
 
-  /** Takes a clip that somebody shared into the own history, as if it had been copied here. */
-  function keep(id: string): ClipboardItem | null {
-    const found = sharing.isEnabled() ? sharing.getItem(id) : null
-    if (!found) return null
-    const { type, content, preview, title, sourceApp } = found
-    const { shared: _shared, sharedByUid: _uid, sharedByEmail: _email, ...metadata } = found.metadata
-    const kept = library.upsertItem({ type, content, preview, title, sourceApp, metadata })
-    syncEngine.noteCopy(kept)
-    void syncEngine.pushItem(kept)
-    return kept
-  }
-
   return {
     'shareLinks:create': async (asking, id, options) => {
       const onEncrypting = () => events.toWindow(asking, 'shareLinks:progress', { id, phase: 'encrypting' })
@@ -130,7 +119,7 @@ export function sharingHandlers(services: SharingServices) {
     'share:removeMember': withPeople('Could not remove person', async (collectionId: string, uid: string) => {
       await sharing.removeMember(collectionId, uid)
     }),
-    'share:keep': (_asking, id) => keep(id),
+    'share:keep': (_asking, id) => keepSharedClip(services, id),
 
     'team:create': (_asking, name) => team.createWorkspace(name),
     'team:join': (_asking, code) => team.joinWorkspace(code),
