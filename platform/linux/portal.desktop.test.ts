@@ -1,3 +1,4 @@
+import type { ChildProcess } from 'node:child_process'
 import { setTimeout } from 'node:timers/promises'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { until } from '../../test/until.ts'
@@ -87,12 +88,13 @@ const ASKED_MS = 1200
 const PORTAL = 'org.freedesktop.portal.Desktop'
 
 let display: TestDisplay
+let portals: ChildProcess
 let desktop: Desktop
 const told: unknown[][] = []
 
 beforeAll(async () => {
   display = await startTestDisplay({ bus: true })
-  const portals = display.open('gjs', '-c', PORTALS)
+  portals = display.open('gjs', '-c', PORTALS)
   portals.stdout!.on('data', (text: Buffer) => {
     for (const line of String(text).trim().split('\n')) told.push(JSON.parse(line) as unknown[])
   })
@@ -144,4 +146,15 @@ it('pastes nothing when another copy took the place of the chosen one while the 
   await agree()
   expect(await asked).toBe('outdated')
   expect(told).toEqual([['ask']])
+})
+
+it('waits once for portals that are silent, not for each key', async () => {
+  portals.kill('SIGSTOP')
+  const late = createLinuxDesktop()
+  await late.app.ready()
+  const began = Date.now()
+  for (const key of '12345') expect(await late.shortcuts.register(`Control+Shift+${key}`)).toBe(false)
+  expect(Date.now() - began).toBeLessThan(6000)
+  ;(late.app as LinuxApp).end()
+  portals.kill('SIGCONT')
 })

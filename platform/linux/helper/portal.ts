@@ -24,15 +24,28 @@ async function call(face: string, method: string, args: GLib.Variant, limit = AN
   return answer.recursiveUnpack() as unknown[]
 }
 
-let named: Promise<unknown> | undefined
+/** Shortly after log-in a portal may only be late; asked about each key, a silent one would hold up the start. */
+const ASK_AGAIN_MS = 4000
 
-/** Tells the portals who we are, which has to come before everything else that is asked of them. */
-export function introduce(): Promise<unknown> {
+let named: Promise<boolean> | undefined
+
+/**
+ * Tells the portals who we are, which has to come before everything else that is asked of them. False while they are
+ * silent.
+ */
+export function introduce(): Promise<boolean> {
   const who = new GLib.Variant('(sa{sv})', [APP_ID, {}])
-  // Older portals find it out by themselves; without an installed entry nobody knows us.
   return (named ??= isWaylandSession
-    ? call('org.freedesktop.host.portal.Registry', 'Register', who, INTRODUCTION_MS).catch(() => {})
-    : Promise.resolve())
+    ? call('org.freedesktop.host.portal.Registry', 'Register', who, INTRODUCTION_MS).then(
+        () => true,
+        (error: GLib.Error) => {
+          const isSilent = error.matches(Gio.io_error_quark(), Gio.IOErrorEnum.TIMED_OUT)
+          if (isSilent) setTimeout(() => (named = undefined), ASK_AGAIN_MS)
+          // Older portals find it out by themselves; without an installed entry nobody knows us.
+          return !isSilent
+        },
+      )
+    : Promise.resolve(true))
 }
 
 let lastToken = 0
@@ -49,17 +62,19 @@ export class Portal {
 
   /** Whether this desktop has it. */
   exists(): Promise<boolean> {
+    return (this.#there ??= this.#look())
+  }
+
+  async #look(): Promise<boolean> {
     const args = new GLib.Variant('(ss)', [this.#face, 'version'])
-    return (this.#there ??= introduce()
-      .then(() => call('org.freedesktop.DBus.Properties', 'Get', args))
-      .then(
+    const isThere =
+      (await introduce()) &&
+      (await call('org.freedesktop.DBus.Properties', 'Get', args).then(
         () => true,
-        () => {
-          // Shortly after log-in it may only be late.
-          this.#there = undefined
-          return false
-        },
+        () => false,
       ))
+    if (!isThere) setTimeout(() => (this.#there = undefined), ASK_AGAIN_MS)
+    return isThere
   }
 
   tell(method: string, signature: string, ...args: unknown[]): Promise<unknown[]> {
