@@ -14,9 +14,11 @@ export async function clockBehind({
 }): Promise<number> {
   const path = `users/${userId}/devices/${getDeviceId()}`
   try {
+    const askedAt = Date.now()
     await documents.merge(path, { clockAskedAt: SERVER_TIME })
+    const writtenAt = (askedAt + Date.now()) / 2
     const now = knownTime((await documents.read(path))?.fields.clockAskedAt)
-    return now && now - Date.now()
+    return now && Math.round(now - writtenAt)
   } catch (error) {
     console.warn('[sync] the server’s time is not known:', (error as Error).message)
     return 0

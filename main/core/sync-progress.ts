@@ -11,12 +11,13 @@ export const CATCH_UP_LOOKBACK_MS = 30 * 24 * 3_600_000
 /** Without it everything is compared with the cloud once more. */
 const isLasting = false
 
-const handoffStore = new PersistedStore<{ watermarks: Record<string, HandoffWatermark> }>(
+const handoffStore = new PersistedStore<{ watermarks: Record<string, HandoffWatermark>; proven: Times }>(
   'sync-handoff',
-  { watermarks: {} },
+  { watermarks: {}, proven: {} },
   { isLasting },
 )
 const watermarks = new AccountValues(handoffStore, 'watermarks')
+const provenHandoffs = new AccountValues(handoffStore, 'proven')
 
 const backfillStore = new PersistedStore<{ done: Times; cursor: Times; catchUp: Times }>(
   'sync-backfill',
@@ -51,6 +52,10 @@ export function getHandoffWatermark(userId: string): HandoffWatermark | null {
 export function setHandoffWatermark(userId: string, { seq, eventId }: HandoffWatermark): void {
   watermarks.set(userId, { seq, eventId })
 }
+
+/** The highest `seq` that came with a proof of the account's key. */
+export const getProvenHandoff = (userId: string): number => provenHandoffs.get(userId) ?? 0
+export const setProvenHandoff = (userId: string, seq: number): void => moveForward(provenHandoffs, userId, seq)
 
 /** Up to when the local history is known to be in the cloud. */
 export function getCatchUpWatermark(userId: string): number | null {

@@ -51,6 +51,15 @@ export const sealCopyEvent = (key: SyncKey, event: CopyEvent): string => encrypt
 export const isCopyEventMeant = (key: SyncKey | null, event: CopyEvent, proof: unknown): boolean =>
   !key || (isE2eePayload(proof) && openText(key, proof) === factsOf(event))
 
+/** Says with the key which of the account's events it is: told again later, it is known to be an old one. */
+const placeOf = ({ eventId, seq }: { eventId: string; seq: number }) => JSON.stringify([eventId, seq])
+export const sealPlaceOfEvent = (key: SyncKey, event: { eventId: string; seq: number }): string =>
+  encryptString(key, placeOf(event))
+export const isPlaceOfEventMeant = (
+  key: SyncKey,
+  { placeProof, ...event }: { eventId: string; seq: number; placeProof: unknown },
+): boolean => isE2eePayload(placeProof) && openText(key, placeProof) === placeOf(event)
+
 /**
  * When the account's document says that its clip was last copied; 0 where nobody with the key says so. The time beside the
  * sealed one can be changed without the key: sealed by a device that believed it, it would bring any clip that somebody

@@ -15,7 +15,10 @@ async function start(count: number, options = {}) {
 beforeEach(() => {
   for (const method of ['log', 'warn', 'info'] as const) vi.spyOn(console, method).mockReturnValue()
 })
-afterEach(() => account.close())
+afterEach(async () => {
+  await account.close()
+  vi.restoreAllMocks()
+})
 
 it('brings a copy onto the other device within moments, and deletes, restores and erases it on both', async () => {
   const [a, b] = await start(2)
@@ -125,6 +128,36 @@ it('shares an encrypted account, of which the cloud can read nothing', async () 
   await a!.copy('a secret plan')
   await until(() => expect(b!.clipboard()).toBe('a secret plan'))
   expect(JSON.stringify(account.cloud.documents.all())).not.toMatch(/secret plan|Editor/)
+})
+
+it('brings copies onto the clipboard of a device whose clock is wrong, and no old one that is told again', async () => {
+  const [a, b] = await start(2, { isEncrypted: true })
+  const { now } = Date
+  let passed = 0
+  let wrongBy = 0
+  vi.spyOn(Date, 'now').mockImplementation(() => now() + passed + (currentHome() === b!.home ? wrongBy : 0))
+  const newestCopy = `users/${account.uid}/handoff/active`
+  let first: Record<string, unknown> | undefined
+  for (wrongBy of [0, 90_000, -90_000, 3_600_000, -31_536_000_000]) {
+    for (const [from, to] of [
+      [a, b],
+      [b, a],
+    ]) {
+      // Somebody who has just copied something wants that.
+      passed += 3000
+      const text = `${wrongBy} ${from === a}`
+      await from!.copy(text)
+      await until(() => expect(to!.clipboard()).toBe(text))
+      first ??= account.cloud.fields(newestCopy)
+    }
+  }
+  passed += 100_000
+  const seq = Number(account.cloud.fields(newestCopy)!.seq) + 1
+  const writtenAt = new Date(Date.now())
+  account.cloud.put(newestCopy, { ...first, seq, publishedAt: first!.capturedAt, writtenAt })
+  await until(() => expect(vi.mocked(console.log).mock.calls.join()).toContain(`"received","seq":${seq}`))
+  await new Promise((resolve) => setTimeout(resolve, 500))
+  expect(b!.clipboard()).not.toBe('0 true')
 })
 
 it('keeps the newer name and text where a device was cut off, also by a clock that is wrong', async () => {

@@ -5,7 +5,7 @@ export interface HandoffEvent {
   seq: number
   hash: string
   deviceId: string
-  /** When the copy was made, epoch ms. */
+  /** When the copy was made, epoch ms; by this device's clock, as far as that is known. */
   capturedAt: number
 }
 
@@ -21,7 +21,7 @@ export interface HandoffEcho {
 
 /** An older copy is history, not something that its user wants to paste elsewhere right now. */
 export const HANDOFF_PUBLISH_WINDOW_MS = 30_000
-/** Also how far the clocks of two devices may differ. */
+/** A copy that arrives later than this stays in the history. */
 export const HANDOFF_APPLY_WINDOW_MS = 60_000
 /** Somebody who has just copied here wants that copy. */
 export const HANDOFF_LOCAL_COPY_GUARD_MS = 2_000

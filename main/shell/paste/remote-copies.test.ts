@@ -21,6 +21,7 @@ let copies: RemoteCopies
 const materializeFileClip = vi.fn<() => Promise<string[]>>()
 let seq: number
 let now: number
+let userId: string
 
 beforeEach(() => {
   folder = libraryFolder()
@@ -33,13 +34,14 @@ beforeEach(() => {
     library,
     clipboard,
     monitor,
-    syncEngine: { materializeFileClip, resolveFullResImage: vi.fn() } as never,
+    syncEngine: { materializeFileClip, resolveFullResImage: vi.fn(), getState: () => ({ userId }) } as never,
     currentClip: new CurrentClip(),
   })
   monitor.setOnCapture((clip) => {
     if (!copies.isRemoteEcho(clip)) copies.noteLocalCopy()
   })
   seq = 0
+  userId = 'ann'
   now = Date.now()
   vi.spyOn(Date, 'now').mockImplementation(() => now)
   vi.spyOn(console, 'log').mockReturnValue()
@@ -79,6 +81,9 @@ it('puts a copy of another device on the clipboard once, says so, and does not t
   expect(library.getAllItems()).toMatchObject([{ copyCount: 1 }])
   // A clipboard manager that takes the text over copies it once more.
   expect(copies.isRemoteEcho(clip)).toBe(true)
+  // They do so at once.
+  now += 2001
+  expect(copies.isRemoteEcho(clip)).toBe(false)
   // After another copy it is the user's own.
   await arrive('again').apply()
   const again = library.getAllItems()[0]!
@@ -198,12 +203,29 @@ it('brings each version of a file, also of one that the user has copied from the
   await until(() => expect(onClipboard()).toBe(`file://${fetched}`))
 })
 
-it('takes later copies also after one of a clock that goes ahead', async () => {
+it('leaves a clip of the history alone that is dated ahead: it may be of last week, by a wrong clock', async () => {
   copies.maybeAutoCopyFromHistory(arrive('of tomorrow', { ago: -86_400_000 }).clip)
-  await until(() => expect(desktop.clipboard.now.text).toBe('of tomorrow'))
-  now += 3000
   await arrive('of today').apply()
   expect(desktop.clipboard.now.text).toBe('of today')
+})
+
+it('takes later copies also after this clock was put back', async () => {
+  desktop.clipboard.copy({ text: 'mine' })
+  await monitor.captureNow()
+  now += 3000
+  await arrive('before').apply()
+  now -= 3_600_000
+  await arrive('afterwards').apply()
+  expect(desktop.clipboard.now.text).toBe('afterwards')
+})
+
+it('takes copies also of the account that signs in next, which has had fewer of them', async () => {
+  await arrive('one').apply()
+  await arrive('of Ann').apply()
+  userId = 'bob'
+  seq = 0
+  await arrive('of Bob').apply()
+  expect(desktop.clipboard.now.text).toBe('of Bob')
 })
 
 it('puts only the newest of several copies on the clipboard of a device that comes back', async () => {

@@ -28,6 +28,8 @@ const REPEAT_GUARD_MS = 8_000
 const LATE_MS = 3000
 const BURST_MS = 250
 const NOTICE_LETTERS = 80
+/** Clipboard managers give a copy back at once. Later it is the user who copies the same text again. */
+const GIVEN_BACK_MS = 2000
 /** A clipboard that cannot be read looks new each time, and one that capture does not look at while it is paused. */
 const MOST_LOOKS = 3
 
@@ -45,22 +47,26 @@ const versionOf = ({ hash, metadata }: ClipboardItem) => hash + JSON.stringify(m
 const hashThere = (clip: ClipboardItem) =>
   clip.type === 'file' ? computeClipHash(clip.type, clip.content) : clipIdentityHash(clip)
 
+/** What is dated later than this was noted before this computer's clock was put back, and says nothing any more. */
+const unlessAhead = (at: number) => (at - Date.now() > HANDOFF_APPLY_WINDOW_MS ? 0 : at)
+
 /** Puts the newest copy of the user's other devices on this clipboard, unless the user has something newer there. */
 export function createRemoteCopies(deps: RemoteCopiesDeps) {
   const { desktop, clipboard, monitor, currentClip } = deps
   const inTurn = { event: new Limiter(1), history: new Limiter(1) }
   let notedCopyAt = 0
   let echo: (HandoffEcho & { deletedAt: number | null }) | null = null
-  let watermark: HandoffWatermark | null = null
+  let watermark: (HandoffWatermark & { userId: string | null }) | null = null
   let last = { version: '', at: 0, copiedAt: 0 }
   let newestOffered = 0
 
   /** Also of a copy that the user's rules kept out of the library. */
   function lastLocalCopyAt(): number {
     const { lastHashFromOwnWrite, lastHashSeenAt } = clipboard.seen
-    return Math.max(notedCopyAt, lastHashFromOwnWrite ? 0 : lastHashSeenAt)
+    return Math.max(unlessAhead(notedCopyAt), lastHashFromOwnWrite ? 0 : unlessAhead(lastHashSeenAt))
   }
-  const isRepeat = (clip: ClipboardItem) => versionOf(clip) === last.version && Date.now() - last.at < REPEAT_GUARD_MS
+  const isRepeat = (clip: ClipboardItem) =>
+    versionOf(clip) === last.version && Date.now() - unlessAhead(last.at) < REPEAT_GUARD_MS
   const isWanted = () => getSettings().cloudSyncEnabled && getSettings().autoCopyRemoteClipboard
 
   const hasUnseenCopy = () => clipboard.port.serial !== null && clipboard.port.serial !== clipboard.seen.lastSerial
@@ -80,18 +86,21 @@ export function createRemoteCopies(deps: RemoteCopiesDeps) {
       let isThere = await isOnClipboard(clip)
       // The user may copy something in this very moment.
       for (let looks = 1; looks < MOST_LOOKS && hasUnseenCopy(); looks++) isThere = await isOnClipboard(clip)
-      if (!isThere && (!isStillWanted() || copiedAt < last.copiedAt)) return 'unwanted'
+      if (!isThere && (!isStillWanted() || copiedAt < unlessAhead(last.copiedAt))) return 'unwanted'
       if (!isThere) {
         const { pasteWithoutFormatting: plainTextOnly } = getSettings()
         const hash = clip.type === 'file' ? hashThere(clip) : clip.hash
-        echo = { ...createHandoffEcho({ eventId: '', hash }), deletedAt: deps.library.getToldDeletion(hash) }
+        echo = {
+          ...createHandoffEcho({ eventId: '', hash }, Date.now(), GIVEN_BACK_MS),
+          deletedAt: deps.library.getToldDeletion(hash),
+        }
         if (!(await writeToClipboard(clipboard, clip, { plainTextOnly }))) return 'unwanted'
       }
       // A clock that goes ahead must not keep the copies of all other devices away.
       last = {
         version: versionOf(clip),
         at: Date.now(),
-        copiedAt: Math.max(Math.min(copiedAt, Date.now()), last.copiedAt),
+        copiedAt: Math.max(Math.min(copiedAt, Date.now()), unlessAhead(last.copiedAt)),
       }
       currentClip.setCurrentClipboardId(clip.id)
       return isThere ? 'there' : 'written'
@@ -112,8 +121,11 @@ export function createRemoteCopies(deps: RemoteCopiesDeps) {
   const logLatency = (facts: object) => console.log('[handoff-latency]', JSON.stringify(facts))
 
   async function applyEvent(clip: ClipboardItem, event: HandoffEvent): Promise<void> {
+    // Each account counts its events by itself.
+    const handled = watermark?.userId === deps.syncEngine.getState().userId ? watermark : null
     const mayApply = () =>
-      isWanted() && shouldApplyHandoff(event, { deviceId: getDeviceId(), watermark, localCopyAt: lastLocalCopyAt() })
+      isWanted() &&
+      shouldApplyHandoff(event, { deviceId: getDeviceId(), watermark: handled, localCopyAt: lastLocalCopyAt() })
     if (!mayApply() || clip.metadata.sensitive || isUnproven(clip.hash) || isRepeat(clip)) return
     if ((await put(clip, event.capturedAt, mayApply)) !== 'written') return
     const { seq, capturedAt } = event
@@ -150,7 +162,7 @@ export function createRemoteCopies(deps: RemoteCopiesDeps) {
       inTurn.event.run(async () => {
         try {
           await applyEvent(clip, event)
-          watermark = event
+          watermark = { ...event, userId: deps.syncEngine.getState().userId }
           return true
         } catch (error) {
           console.warn('[auto-copy] a copy from another device failed:', (error as Error).message)
@@ -166,10 +178,11 @@ export function createRemoteCopies(deps: RemoteCopiesDeps) {
         const localCopyAt = lastLocalCopyAt()
         return (
           isWanted() &&
-          now - copiedAt <= HANDOFF_APPLY_WINDOW_MS &&
+          // A clip that is dated ahead comes from another clock, and may be of last week.
+          Math.abs(now - copiedAt) <= HANDOFF_APPLY_WINDOW_MS &&
           now - localCopyAt >= HANDOFF_LOCAL_COPY_GUARD_MS &&
           // A clip that was only pinned elsewhere is older than what the user copied here since.
-          copiedAt >= Math.max(localCopyAt, last.copiedAt, newestOffered) &&
+          copiedAt >= Math.max(localCopyAt, unlessAhead(last.copiedAt), unlessAhead(newestOffered)) &&
           !isRepeat(clip)
         )
       }

@@ -284,8 +284,10 @@ export function createClipWrite(context: SyncContext, reservations: Reservations
     if (news.copy !== null) removeUnsentCopy(uid, given.hash, news.copiedAt)
     if (flaggedAt !== null) removePendingFlags(uid, given.hash, flaggedAt)
     const canBePasted = !isFile || readFileAssets(clip.metadata).length > 0
+    // The clip itself is dated after all others, also after those of a clock that goes ahead.
+    const copiedAt = news.copiedAt || contentEventAt
     await context.handoff
-      .publishHandoff(clip, clipId, allowHandoff && isNewCopy && canBePasted, contentEventAt, storagePath)
+      .publishHandoff(clip, clipId, allowHandoff && isNewCopy && canBePasted, copiedAt, storagePath)
       .catch((error) => console.warn('[handoff] publish failed:', error))
   }
 }

@@ -8,12 +8,23 @@ import {
   shouldPublishHandoff,
 } from '../../../packages/shared/live-handoff.ts'
 import { getDeviceId, getDeviceName } from '../../core/device-identity.ts'
-import { getHandoffWatermark, setHandoffWatermark } from '../../core/sync-progress.ts'
+import {
+  getHandoffWatermark,
+  getProvenHandoff,
+  setHandoffWatermark,
+  setProvenHandoff,
+} from '../../core/sync-progress.ts'
 import { decryptCloudRow } from '../../crypto/cloud-documents.ts'
 import { normalizeE2eeKeyId } from '../../crypto/envelopes.ts'
-import { isCopyEventMeant, sealCopyEvent } from '../../crypto/readable-documents.ts'
+import {
+  isCopyEventMeant,
+  isPlaceOfEventMeant,
+  sealCopyEvent,
+  sealPlaceOfEvent,
+} from '../../crypto/readable-documents.ts'
 import { isRecoveryCodeClip } from '../../../packages/shared/recovery-clip.ts'
-import type { CloudDocument, DocumentSnapshot } from '../../cloud/cloud.ts'
+import { type CloudDocument, type DocumentSnapshot, SERVER_TIME } from '../../cloud/cloud.ts'
+import { clockBehind } from '../../cloud/server-clock.ts'
 import { storeCloudClip } from '../receiving/received-clip.ts'
 import { type Listening, type LiveHandoff, runningSync, type SyncContext } from '../sync-context.ts'
 
@@ -21,11 +32,16 @@ import { type Listening, type LiveHandoff, runningSync, type SyncContext } from 
 interface PublishedCopy extends HandoffEvent {
   clipId: string
   publishedAt: number
+  /** The server's time of the event; 0 in those of older versions. */
+  writtenAt: number
   proof: unknown
+  placeProof: unknown
 }
 
 /** A clip can arrive a moment after its event, and a clipboard can be busy. */
 const RETRY_AFTER_MS = [400, 800]
+/** An event that seems to have been under way for longer, or to come from the future, was late or dated by another clock. */
+const LONGEST_WAY_MS = 5000
 
 const numberOr = (value: unknown, otherwise: number) => (typeof value === 'number' ? value : otherwise)
 
@@ -41,7 +57,9 @@ function readEvent({ fields }: CloudDocument): PublishedCopy | null {
     deviceId: typeof deviceId === 'string' ? deviceId : '',
     capturedAt: numberOr(fields.capturedAt, 0),
     publishedAt: numberOr(fields.publishedAt, 0),
+    writtenAt: numberOr(fields.writtenAt, 0),
     proof: fields.proof,
+    placeProof: fields.placeProof,
   }
 }
 
@@ -98,10 +116,30 @@ export function createLiveHandoff(context: SyncContext): LiveHandoff {
     })
   }
 
+  /**
+   * When the copy was made, by this device's clock. The other one may be wrong by years, but it knows how old the copy was
+   * when the event went out, and the server when that was.
+   */
+  async function copiedAtHere({ cloud, userId }: Listening, event: PublishedCopy, receivedAt: number): Promise<number> {
+    const { capturedAt, publishedAt, writtenAt, seq } = event
+    if (writtenAt === 0 || Math.abs(receivedAt - publishedAt) <= LONGEST_WAY_MS) return capturedAt
+    // Without the key somebody could tell an old event again, as one of this moment.
+    if (held.key && !(seq > getProvenHandoff(userId) && isPlaceOfEventMeant(held.key, event))) return capturedAt
+    return writtenAt - (await clockBehind({ documents: cloud.documents, userId })) - (publishedAt - capturedAt)
+  }
+
   /** Whether nothing more is to be done about the event. */
-  async function handle(listening: Listening, event: PublishedCopy): Promise<boolean> {
-    const clip = await untilSome(() => resolveHandoffItem(listening, event))
-    return !!clip && listening.isCurrent() && untilSome(() => callbacks().remoteCopy(clip, event))
+  async function handle(listening: Listening, event: PublishedCopy, receivedAt: number): Promise<boolean> {
+    const [clip, capturedAt] = await Promise.all([
+      untilSome(() => resolveHandoffItem(listening, event)),
+      copiedAtHere(listening, event, receivedAt),
+    ])
+    return !!clip && listening.isCurrent() && untilSome(() => callbacks().remoteCopy(clip, { ...event, capturedAt }))
+  }
+
+  function noteHandled(userId: string, event: PublishedCopy): void {
+    setHandoffWatermark(userId, event)
+    if (held.key && isPlaceOfEventMeant(held.key, event)) setProvenHandoff(userId, event.seq)
   }
 
   const publishHandoff: LiveHandoff['publishHandoff'] = async (
@@ -116,6 +154,7 @@ export function createLiveHandoff(context: SyncContext): LiveHandoff {
       return
     // Nothing about a copy leaves an encrypted account's device in the clear.
     if (!held.key && encryption.accountRequiresEncryption(user.uid)) return
+    const { key } = held
     const deviceId = getDeviceId()
     const path = `users/${user.uid}/handoff/active`
     const copied = { eventId: createHandoffEventId(deviceId, capturedAt), clipId, hash: clip.hash, capturedAt }
@@ -123,16 +162,17 @@ export function createLiveHandoff(context: SyncContext): LiveHandoff {
       ...copied,
       type: clip.type,
       deviceId,
-      deviceName: held.key ? '' : getDeviceName(),
-      publishedAt: Date.now(),
+      deviceName: key ? '' : getDeviceName(),
+      writtenAt: SERVER_TIME,
       storagePath,
-      e2eeKeyId: held.key ? normalizeE2eeKeyId(held.keyId) : null,
-      proof: held.key && sealCopyEvent(held.key, copied),
+      e2eeKeyId: key ? normalizeE2eeKeyId(held.keyId) : null,
+      proof: key && sealCopyEvent(key, copied),
     }
     await cloud.documents.transaction(async (transaction) => {
       const before = await transaction.read(path)
       const seq = numberOr(before?.fields.seq, 0) + 1
-      transaction.write({ kind: 'set', path, fields: { ...fields, seq } })
+      const placeProof = key && sealPlaceOfEvent(key, { ...copied, seq })
+      transaction.write({ kind: 'set', path, fields: { ...fields, seq, placeProof, publishedAt: Date.now() } })
     })
     logLatency({ checkpoint: 'cloud-committed', capturedAt, committedAt: Date.now() })
   }
@@ -171,7 +211,7 @@ export function createLiveHandoff(context: SyncContext): LiveHandoff {
         // What was there already when listening began is no copy of this moment.
         if (isInitial || event.deviceId === getDeviceId()) {
           isInitial = false
-          return setHandoffWatermark(userId, event)
+          return noteHandled(userId, event)
         }
         // A new copy of an older program still comes with the history.
         if (!isCopyEventMeant(held.key, event, event.proof)) return
@@ -181,8 +221,8 @@ export function createLiveHandoff(context: SyncContext): LiveHandoff {
         inFlight = event.eventId
         try {
           // A newer one may have overtaken it.
-          if ((await handle(listening, event)) && isHandoffNewer(event, getHandoffWatermark(userId)))
-            setHandoffWatermark(userId, event)
+          if ((await handle(listening, event, receivedAt)) && isHandoffNewer(event, getHandoffWatermark(userId)))
+            noteHandled(userId, event)
         } catch (error) {
           console.warn('[handoff] could not resolve remote clip:', (error as Error).message)
         } finally {
