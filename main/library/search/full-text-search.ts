@@ -22,27 +22,52 @@ const rowids = (store: Store, sql: string, ...values: SqlValue[]) =>
 /** Control characters end a word as well: the full-text engine stops at a NUL. */
 const wordsOf = (query: string): string[] => query.split(/[\s\p{Cc}]+/u).filter(Boolean)
 
-/** Chinese and Japanese put no space between words: a whole phrase is one entry of the index, or term. */
-const UNSPACED = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]/u
-const FIRST_UNSPACED = '\u2e80'
-const MOST_TERMS = 200
+/** These scripts put no space between words: a phrase, up to its next mark, is one entry of the index, or term. */
+const UNSPACED =
+  /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Thai}\p{Script=Lao}\p{Script=Khmer}\p{Script=Myanmar}]/u
+/** Terms from here on are few; the others are only read through for phrases such as "Macの設定". */
+const FIRST_UNSPACED = '\u0e00'
+const TERMS = /[\p{L}\p{N}\p{Co}]+/gu
 
-/** The terms of the index in which such a word stands, anywhere. */
-function termsWith(store: Store, word: string): string[] {
-  store.db.exec(`CREATE VIRTUAL TABLE IF NOT EXISTS temp.clip_terms USING fts5vocab(main, clipboard_items_fts, row)`)
-  const sql = `SELECT term FROM temp.clip_terms WHERE term >= ? AND instr(term, ?) LIMIT ${MOST_TERMS}`
-  return store.statement(sql).pluck().all(FIRST_UNSPACED, word.toLowerCase()) as string[]
-}
+const quoted = (word: string): string => `"${word.replaceAll('"', '""')}"`
 
 /** Every word must begin a word of the clip. Quoted, no word is read as an operator. */
-function matchExpression(store: Store, words: readonly string[]): string {
-  const begins = (word: string) => `"${word.replaceAll('"', '""')}"*`
-  const inPhrases = words.filter((word) => UNSPACED.test(word))
-  const others = words.filter((word) => !UNSPACED.test(word))
-  if (inPhrases.length === 0) return others.map(begins).join(' ')
-  const anyOf = (word: string) => `(${[word, ...termsWith(store, word)].map(begins).join(' OR ')})`
-  // A lone mark is no word to the engine, which then finds nothing for "AND".
-  return [...inPhrases.map(anyOf), ...others.filter(plainWords).map(begins)].join(' AND ')
+const matchExpression = (words: readonly string[]): string => words.map((word) => `${quoted(word)}*`).join(' ')
+
+/** The clips with a term that holds a text, anywhere. */
+function holdersOfTerm(store: Store, text: string): number[] {
+  const vocabulary = (kind: string) =>
+    `CREATE VIRTUAL TABLE IF NOT EXISTS temp.clip_${kind} USING fts5vocab(main, clipboard_items_fts, ${kind})`
+  store.db.exec(`${vocabulary('row')}; ${vocabulary('instance')}`)
+  const others = store
+    .statement('SELECT term FROM temp.clip_row WHERE term < ? AND instr(term, ?)')
+    .pluck()
+    .all(FIRST_UNSPACED, text) as string[]
+  return [
+    ...rowids(
+      store,
+      'SELECT DISTINCT doc FROM temp.clip_instance WHERE term >= ? AND instr(term, ?)',
+      FIRST_UNSPACED,
+      text,
+    ),
+    ...(others.length > 0 ? rowids(store, MATCHING, others.map(quoted).join(' OR ')) : []),
+  ]
+}
+
+/**
+ * The clips that hold a word anywhere, where it may stand inside a phrase without spaces. Marks alone, such as "=>" or
+ * an emoji, are no term of the index: all texts are read for them.
+ */
+function holdersOf(store: Store, word: string): number[] {
+  const [first, ...rest] = word.toLowerCase().match(TERMS) ?? []
+  const holding = "SELECT rowid FROM clipboard_items WHERE instr(title || ' ' || preview || ' ' || search_text, ?)"
+  if (!first) return rowids(store, holding, word)
+  const found = holdersOfTerm(store, first)
+  return [
+    // To the index many Thai vowels are marks, so one word has several terms: they must follow each other.
+    ...(rest.length > 0 ? rowids(store, `${holding} AND ${LISTED}`, word, JSON.stringify(found)) : found),
+    ...rowids(store, MATCHING, matchExpression([word])),
+  ]
 }
 
 /** A text as the full-text engine sees it: its words in lower case without accents, one space before each. */
@@ -128,10 +153,18 @@ export interface SearchScope extends Selection {
  * they were stored, and a short word matches half of a library. So the newest clips are looked at first: mostly they
  * fill the page. Where they do not, the word is rare, and its matches are few.
  */
-export function findPage(store: Store, scope: SearchScope, query: string, limit: number, offset: number): number[] {
-  const words = wordsOf(query)
-  const expression = matchExpression(store, words)
-  const masked = maskedMatches(store, words)
+export function findPage(store: Store, asked: SearchScope, query: string, limit: number, offset: number): number[] {
+  const typed = wordsOf(query)
+  const masked = maskedMatches(store, typed)
+  const hasWords = typed.some(plainWords)
+  const isSoughtInside = (word: string) => !hasWords || UNSPACED.test(word)
+  const scope = typed.filter(isSoughtInside).reduce<SearchScope>((wider, word) => {
+    const holders = JSON.stringify([...holdersOf(store, word), ...masked])
+    return { ...wider, ...narrowed(wider, `clipboard_items.${LISTED}`, holders) }
+  }, asked)
+  // Beside other words a lone mark counts for nothing.
+  const words = typed.filter((word) => !isSoughtInside(word) && plainWords(word))
+  const expression = matchExpression(words)
   if (scope.created) {
     const { startMs, endMs } = scope.created
     const copied = rowids(store, 'SELECT rowid FROM clipboard_items WHERE created_at BETWEEN ? AND ?', startMs, endMs)

@@ -44,6 +44,23 @@ describe('search', () => {
     expect(found('写真 - tom')).toEqual(['写真を撮る tomorrow'])
     expect(meant('写真 tom')).toEqual(['写真を撮る tomorrow'])
     expect(found('大阪')).toEqual([])
+    store('Macの設定')
+    expect(found('設定')).toEqual(['Macの設定'])
+    store('การประชุมประจำปี', 'ภาษาไทย', 'ประจำ การชุม')
+    expect(found('ประชุม')).toEqual(['การประชุมประจำปี'])
+    expect(found('ไทย')).toEqual(['ภาษาไทย'])
+  })
+
+  it('finds the newest of many phrases with the same word inside', () => {
+    store(...Array.from({ length: 300 }, (_, at) => `${String.fromCodePoint(0x5000 + at)}写真`))
+    expect(found('写真')).toHaveLength(300)
+  })
+
+  it('finds marks and emoji that are searched on their own', () => {
+    store('a => b', 'party 🎉 tonight', '🎉', 'plain')
+    expect(found('🎉')).toEqual(['🎉', 'party 🎉 tonight'])
+    expect(found('=>')).toEqual(['a => b'])
+    expect(found('party - tonight')).toEqual(['party 🎉 tonight'])
   })
 
   it('agrees with itself however common the words are', () => {
