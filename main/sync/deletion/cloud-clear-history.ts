@@ -15,6 +15,7 @@ import type { ClearableClip } from './clear-history.ts'
 import { clipsOf } from '../documents/clip-documents.ts'
 import { unreachable } from '../../cloud/cloud-failures.ts'
 import { cloudTime, SERVER_TIME, type CloudDocument, type CloudDocuments, type CloudWrite } from '../../cloud/cloud.ts'
+import { clockBehind } from '../../cloud/server-clock.ts'
 import { mayDeletionGoUp } from '../which-change-wins.ts'
 import { runningSync, type CloudHistoryClear, type SyncContext } from '../sync-context.ts'
 import { withSyncTimeout } from '../../cloud/sync-errors.ts'
@@ -133,7 +134,8 @@ export function createCloudHistoryClear(context: SyncContext): CloudHistoryClear
       const isKept = (clip: ClearableClip) => clip.deletedAt === null && (clip.isPinned || clip.isFavorite)
       const local = await library.listLiveClipFlags()
       const keptHashes = new Set([...clips.filter(isKept), ...local].map(({ hash }) => hash))
-      const clear = { clearedAt, seen: getHistoryClearSeen(userId), keptHashes }
+      const seen = getHistoryClearSeen(userId) ?? clearedAt + (await clockBehind(account))
+      const clear = { clearedAt, seen, keptHashes }
       // What is wanted elsewhere is wanted here.
       const back = clips.filter((clip) => clip.hash && clip.deletedAt === null && isUsedSince(clip, clear))
       if (back.flatMap(({ hash }) => library.restoreDeletedByHash(hash!)).length > 0)

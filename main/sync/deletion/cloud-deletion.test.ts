@@ -1,3 +1,4 @@
+import { setTimeout as pause } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { textClip } from '../../../test/library-fixture.ts'
 import { MemoryCloud } from '../../../test/memory-cloud.ts'
@@ -104,6 +105,21 @@ it('deletes later what it could not delete at once, but not what was copied else
   await device.trash(copiedAgain!)
   expect(device.pending()).toHaveLength(1)
   clock.mockRestore()
+})
+
+it('deletes what was there before, and nothing copied since, by a wrong clock and before the history was fetched', async () => {
+  cloud.clock = () => Date.now() - 3_600_000
+  const [gone, copiedAgain] = [await device.copied('gone'), await device.copied('copied again')]
+  put(gone.id, { use: 'phone 1', usedAt: SERVER_TIME })
+  await pause(20)
+  device.connection.isOffline = true
+  await device.trash(gone, copiedAgain)
+  await pause(20)
+  put(copiedAgain.id, { use: 'phone 2', usedAt: SERVER_TIME })
+  device.connection.goOnline()
+  await device.on(() => device.deletion.flushDeletes('ann'))
+  const isDeleted = ({ id }: { id: string }) => cloud.fields(path(id))?.deletedAt !== null
+  expect([gone, copiedAgain].map(isDeleted)).toEqual([true, false])
 })
 
 it('tells the account nothing of a copy that was turned away before it was sent', async () => {

@@ -17,6 +17,7 @@ import { shownText } from '../../core/shown-text.ts'
 import { isBlockedWriteError } from '../../crypto/blocked-writes.ts'
 import { clipsOf } from '../documents/clip-documents.ts'
 import { CloudError, SERVER_TIME } from '../../cloud/cloud.ts'
+import { clockBehind } from '../../cloud/server-clock.ts'
 import { documentsOf, isDeleted } from '../documents/deleted-documents.ts'
 import { createReservations } from '../documents/reservations.ts'
 import { storeCloudClip } from '../receiving/received-clip.ts'
@@ -105,14 +106,25 @@ export function createDeletionQueue(context: SyncContext) {
     }
   }
 
+  /** Until it has fetched the account's history, a device knows by the time alone which uses came before a deletion. */
+  async function withServerTime(userId: string, clips: readonly PendingDelete[]): Promise<readonly PendingDelete[]> {
+    const documents = session.cloud?.documents
+    if (!documents || clips.every(({ seen }) => seen !== undefined)) return clips
+    const behind = await clockBehind({ documents, userId })
+    return clips.map((clip) => ({ ...clip, seen: clip.seen ?? (clip.at && clip.at + behind) }))
+  }
+
   async function workThroughQueue(userId: string): Promise<void> {
     for (;;) {
       const group = getPendingDeletes(userId).slice(0, DELETES_AT_ONCE)
       if (group.length === 0) return
       const done: string[] = []
+      const timed = withServerTime(userId, group)
       const outcomes = await Promise.allSettled(
-        group.map((clip) => {
-          const step = carryOut(userId, clip).then((isDone) => void (isDone && done.push(clip.id)))
+        group.map((clip, at) => {
+          const step = timed
+            .then((clips) => carryOut(userId, clips[at]!))
+            .then((isDone) => void (isDone && done.push(clip.id)))
           underWay.set(clip.hash, step)
           return step.finally(() => underWay.delete(clip.hash))
         }),
