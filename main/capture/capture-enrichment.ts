@@ -11,7 +11,7 @@ import { addToClip, isPresent, type CaptureContext } from './capture-context.ts'
 import { enrichFileClip } from './files/file-clips.ts'
 import { takeSnapshots } from './file-transfers.ts'
 import { UNKNOWN_SOURCE } from './sources/foreground-record.ts'
-import { getForegroundSourceAsync, type ForegroundSource } from './sources/foreground-source.ts'
+import { getSourceOfCopy, type ForegroundSource } from './sources/foreground-source.ts'
 import { getPlainText } from './clipboard/html-text.ts'
 import { shouldIgnoreCopy, type IgnoreSettings } from './ignore-rules.ts'
 import { fetchImageAsDataUrl, unfurlUrl } from './link-previews.ts'
@@ -28,7 +28,7 @@ export interface Lookups {
 }
 
 export const systemLookups: Lookups = {
-  foregroundSource: () => getForegroundSourceAsync(),
+  foregroundSource: getSourceOfCopy,
   entities: (text) => detectEntitiesNative(text),
   unfurl: unfurlUrl,
   picture: fetchImageAsDataUrl,

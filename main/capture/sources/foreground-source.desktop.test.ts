@@ -3,7 +3,12 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { until } from '../../../test/until.ts'
 import { startTestDisplay, type TestDisplay } from '../../../test/virtual-display.ts'
-import { getForegroundSourceAsync, getLastExternalSource, isOwnAppSource } from './foreground-source.ts'
+import {
+  getForegroundSourceAsync,
+  getLastExternalSource,
+  getSourceOfCopy,
+  isOwnAppSource,
+} from './foreground-source.ts'
 
 let display: TestDisplay
 
@@ -28,13 +33,11 @@ it('tells which window the user works in, and knows its own', async () => {
   await display.openTextField()
   expect(await inFront('Another program')).toMatchObject({ appName: expect.stringMatching(/^gjs/) })
 
-  await display.run(
-    'xdotool',
-    'windowactivate',
-    '--sync',
-    await display.run('xdotool', 'search', '--name', 'terminal$'),
-  )
-  expect(await inFront('Build | terminal')).toEqual(terminal)
+  const terminalWindow = await display.run('xdotool', 'search', '--name', 'terminal$')
+  await getForegroundSourceAsync()
+  await display.run('xdotool', 'windowactivate', '--sync', terminalWindow)
+  // However short the time since somebody asked.
+  expect(await getSourceOfCopy()).toEqual(terminal)
 
   // The process of our own windows runs another program through a link of this name.
   const link = join(display.home, 'vellumate')

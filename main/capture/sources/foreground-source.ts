@@ -56,6 +56,15 @@ export async function getForegroundSourceAsync(
   return source
 }
 
+/**
+ * Where a copy was made just now. Within the time of the cache a user goes to another window and copies there, which
+ * would count as a copy from the first. On Linux asking each time takes a few milliseconds, elsewhere far longer.
+ */
+export function getSourceOfCopy(): Promise<ForegroundSource> {
+  if (askingTools.platform === 'linux') cached = null
+  return getForegroundSourceAsync()
+}
+
 /** Where the user worked last outside this application. */
 export const getLastExternalSource = (): ForegroundSource | null => lastExternalSource
 
