@@ -9,12 +9,16 @@ Gio._promisify(Gio.Subprocess.prototype, 'communicate_async')
 const isPicture = ({ target }: Offer) => target.startsWith('image/')
 const isFileList = ({ target }: Offer) => target === 'text/uri-list'
 
-/** The desktop lets this tool select without a window, which hands the text out until something else is selected. */
-async function selectByTool({ bytes }: Offer): Promise<void> {
+/**
+ * The desktop lets this tool select without a window, which hands the text out until something else is selected. Without
+ * a text nothing is selected any more: a terminal would paste it in the place of a picture.
+ */
+async function selectByTool(text: Offer | undefined): Promise<void> {
   const { STDIN_PIPE, STDOUT_SILENCE, STDERR_SILENCE } = Gio.SubprocessFlags
-  const command = ['wl-copy', '--primary', '--type', 'text/plain;charset=utf-8']
+  const command = ['wl-copy', '--primary', ...(text ? ['--type', 'text/plain;charset=utf-8'] : ['--clear'])]
+  const tool = Gio.Subprocess.new(command, STDIN_PIPE | STDOUT_SILENCE | STDERR_SILENCE)
   // It answers for a text in a process of its own, and ends as soon as that is ready.
-  await Gio.Subprocess.new(command, STDIN_PIPE | STDOUT_SILENCE | STDERR_SILENCE).communicate_async(bytes, null)
+  await tool.communicate_async(text?.bytes ?? new Uint8Array(), null)
 }
 
 let owner: ClipboardOwner | undefined
@@ -25,6 +29,6 @@ export async function selectText(offers: readonly Offer[], textTargets: readonly
   if (!hasLayers()) {
     owner ??= new ClipboardOwner(new Gtk.Invisible(), SELECTED)
     owner.own(texts, serverTime())
-  } else if (texts[0]) await selectByTool(texts[0])
+  } else await selectByTool(texts[0])
   return texts.length > 0 && !offers.some((offer) => isPicture(offer) || isFileList(offer))
 }

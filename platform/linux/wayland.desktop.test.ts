@@ -1,0 +1,31 @@
+import { afterAll, beforeAll, describe, expect, it } from 'vitest'
+import { until } from '../../test/until.ts'
+import type { TestDisplay } from '../../test/virtual-display.ts'
+import { hasWaylandDesktop, startWaylandDisplay } from '../../test/wayland-display.ts'
+import type { Desktop } from '../desktop.ts'
+import type { LinuxApp } from './linux-app.ts'
+import { createLinuxDesktop } from './linux-desktop.ts'
+
+describe.runIf(hasWaylandDesktop)('under Wayland', () => {
+  let display: TestDisplay
+  let desktop: Desktop
+  beforeAll(async () => {
+    display = await startWaylandDisplay()
+    desktop = createLinuxDesktop()
+    await desktop.app.ready()
+  })
+  afterAll(async () => {
+    ;(desktop.app as LinuxApp).end()
+    await display?.stop()
+  })
+
+  it('selects nothing for terminals when the clip is a picture', async () => {
+    const selected = () => display.run('wl-paste', '--primary', '--no-newline').catch(() => 'nothing')
+    await desktop.clipboard.write({ text: 'A text' })
+    expect(await desktop.clipboard.select()).toBe(true)
+    await until(async () => expect(await selected()).toBe('A text'))
+    await desktop.clipboard.write({ image: Buffer.from('PNG') })
+    expect(await desktop.clipboard.select()).toBe(false)
+    await until(async () => expect(await selected()).toBe('nothing'))
+  })
+})
