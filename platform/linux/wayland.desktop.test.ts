@@ -3,6 +3,7 @@ import { until } from '../../test/until.ts'
 import type { TestDisplay } from '../../test/virtual-display.ts'
 import { hasWaylandDesktop, startWaylandDisplay } from '../../test/wayland-display.ts'
 import type { Desktop } from '../desktop.ts'
+import { activeDisplay } from '../screen.ts'
 import type { LinuxApp } from './linux-app.ts'
 import { createLinuxDesktop } from './linux-desktop.ts'
 
@@ -27,5 +28,17 @@ describe.runIf(hasWaylandDesktop)('under Wayland', () => {
     await desktop.clipboard.write({ image: Buffer.from('PNG') })
     expect(await desktop.clipboard.select()).toBe(false)
     await until(async () => expect(await selected()).toBe('nothing'))
+  })
+
+  it('finds the display where the user works among several', async () => {
+    await display.run('swaymsg', 'create_output')
+    await display.run('swaymsg', 'output X11-2 resolution 800x600')
+    for (const [name, width] of [
+      ['X11-2', 800],
+      ['X11-1', 1440],
+    ] as const) {
+      await display.run('swaymsg', `focus output ${name}`)
+      await until(async () => expect(activeDisplay(await desktop.screen.look()).bounds.width).toBe(width))
+    }
   })
 })

@@ -19,6 +19,7 @@ import { isWayland, look, systemPrefersDark, watchScreen } from './screen.ts'
 import { secretOperations } from './secrets.ts'
 import { releaseShortcuts, shortcutOperations, startShortcuts } from './shortcuts.ts'
 import { closeWindows, windowOfView, windowOperations } from './windows.ts'
+import { findWorkplace } from './workplace.ts'
 
 async function start(wish: HelperStart): Promise<HelperFacts> {
   try {
@@ -68,7 +69,10 @@ if (isWayland() && !findLayers()) switchToXServer()
 
 core.serve({
   start,
-  'screen.look': look,
+  'screen.look': async () => {
+    await findWorkplace()
+    return look()
+  },
   'screen.activeWindow': activeWindow,
   ...windowOperations,
   ...clipboardOperations,
