@@ -22,7 +22,8 @@ export function deviceFolder(home = newHome()) {
     folder: join(home, 'Vellumate'),
     /** Runs code on this device, and all that it sets off. */
     on: <Answer>(run: () => Answer): Answer => configHome.run(home, run),
-    remove: () => rmSync(home, { recursive: true, force: true }),
+    /** A thread may still be writing there. */
+    remove: () => rmSync(home, { recursive: true, force: true, maxRetries: 5 }),
   }
 }
 
