@@ -133,10 +133,16 @@ describe('HTML and text together', () => {
     expect(wrapClipboardHtml('  ')).toBe('')
   })
 
-  it('loses the text beside pictures, which programs would paste alone', async () => {
+  it('loses the text beside pictures where programs would paste that alone', async () => {
+    const pictured = { text: 'a', html: 'a<img src="x">' }
+    const onWindows = setUp('win32')
+    await writeRich(onWindows.shared, pictured)
+    expect(onWindows.now()).toMatchObject({ formats: ['text/html'], html: wrapClipboardHtml(pictured.html) })
     const { shared, now } = setUp()
-    await writeRich(shared, { text: 'a', html: '<img src="x">' })
-    expect(now()).toMatchObject({ formats: ['text/html'], html: wrapClipboardHtml('<img src="x">') })
+    await writeRich(shared, pictured)
+    expect(now().formats).toEqual(['text/plain', 'text/html'])
+    await writeRich(shared, { ...pictured, text: ' ' })
+    expect(now().formats).toEqual(['text/html'])
     await writeRich(shared, { text: 'a', html: '<b>a</b>' })
     expect(now().formats).toEqual(['text/plain', 'text/html'])
     await writeRich(shared, { text: 'a', html: '<b>a</b>' }, { plainTextOnly: true })

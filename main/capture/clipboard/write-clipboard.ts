@@ -133,9 +133,11 @@ export function wrapClipboardHtml(fragment: string): string {
 async function writeRichFlavours({ port, tools }: SharedClipboard, text: string, html: string): Promise<void> {
   const wrapped = wrapClipboardHtml(html)
   if (await writeHtmlAndTextMac(wrapped, text, tools)) return
-  if (/<img\s/i.test(html)) {
+  // With a text beside it, programs paste that and leave the pictures out. On Linux they prefer HTML where they know it,
+  // and those that don't would paste nothing.
+  const isTextInTheWay = tools.platform !== 'linux' || !text.trim()
+  if (/<img\s/i.test(html) && isTextInTheWay) {
     try {
-      // With a text beside it, programs paste that and leave the pictures out.
       await port.write({ raw: { 'text/html': Buffer.from(wrapped) } })
       return
     } catch (error) {
