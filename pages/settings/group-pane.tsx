@@ -1,4 +1,5 @@
 import { useId, useState, type ComponentType } from 'react'
+import { flushSync } from 'react-dom'
 import { itemsForGroup, type ResolvedSetting } from '../../packages/shared/settings-catalogue/resolve-settings.ts'
 import type { SettingsGroup, SettingsSection } from '../../packages/shared/settings-catalogue/setting-item.ts'
 import { getSettingItem, getSettingsGroup } from '../../packages/shared/settings-catalogue/settings-catalogue.ts'
@@ -139,13 +140,13 @@ export function GroupPane({ groupId }: { groupId: string }) {
   const owner = panel && getSettingItem(SETTINGS_PANEL_VIEWS[panel])
   if (panel && owner?.group === groupId) {
     const Panel = PANELS[panel]
+    const goBack = () => {
+      flushSync(() => openPanel(null))
+      document.querySelector<HTMLElement>(`[data-item="${owner.id}"] .setting-control button`)?.focus()
+    }
     return (
       <>
-        <PaneHeader
-          title={owner.title}
-          subtitle={owner.subtitle}
-          back={{ label: group.title, onBack: () => openPanel(null) }}
-        />
+        <PaneHeader title={owner.title} subtitle={owner.subtitle} back={{ label: group.title, onBack: goBack }} />
         <Panel />
       </>
     )

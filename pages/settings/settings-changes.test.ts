@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { AppSettings } from '../../packages/shared/app-settings.ts'
 import type { RecentlyDeletedItem, Snippet } from '../../packages/shared/search-filters.ts'
+import { SIGNED_OUT_STATE } from '../../packages/shared/sync-records.ts'
 import type { Answers } from '../../test/page-core.ts'
 import { startPages } from '../../test/page-fixture.ts'
 
@@ -201,13 +202,15 @@ test('snippets are added, changed and deleted, and follow other windows', async 
   await page.locator('input:focus[aria-label="Trigger"][aria-invalid]').waitFor()
   const reason = await trigger.getAttribute('aria-describedby')
   expect(await page.locator(`[id="${reason}"]`).innerText()).toBe('Trigger is required')
+  // An alert would be heard besides.
+  expect(await page.getByRole('alert').count()).toBe(0)
   for (const text of ['Kind regards', 'Again']) {
     await trigger.fill(';sig')
     await body.fill(text)
     await button('Add snippet').click()
     if (text === 'Kind regards') await page.getByRole('listitem').filter({ hasText: text }).waitFor()
   }
-  await page.getByRole('alert').filter({ hasText: 'Another snippet has the trigger ;sig already.' }).waitFor()
+  await page.getByText('Another snippet has the trigger ;sig already.').waitFor()
   expect(await body.inputValue()).toBe('Again')
 
   await page.getByRole('tab', { name: 'Capture' }).click()
@@ -318,5 +321,20 @@ test('signing in where sync is not set up says so and keeps what was typed', asy
   await dialog.waitFor({ state: 'detached' })
   await page.getByRole('button', { name: 'Sign in' }).click()
   expect(await dialog.getByLabel('Email').inputValue()).toBe('')
+  await close()
+})
+
+test('the focus goes on from a control that goes, and only the open tab counts as selected', async () => {
+  const signedIn = { ...SIGNED_OUT_STATE, userId: 'ann', email: 'ann@example.com' }
+  const { page, push, button, close } = await open('sign-out', { 'sync:getState': () => signedIn })
+  await button('Sign out').focus()
+  await push('sync:state', SIGNED_OUT_STATE)
+  await page.locator('button:focus', { hasText: 'Sign in' }).waitFor()
+  expect(await page.locator('[role="tab"][aria-controls]').allInnerTexts()).toEqual(['Account'])
+
+  await page.getByRole('tab', { name: 'Library' }).click()
+  await button('Recently deleted').press('Enter')
+  await page.locator('button:focus[aria-label="Back to Library"]').press('Enter')
+  await page.locator('[data-item="library.recentlyDeleted"] button:focus').waitFor()
   await close()
 })

@@ -1,10 +1,11 @@
-import { useEffect, useLayoutEffect, useMemo, useRef, useState, type KeyboardEvent } from 'react'
+import { useEffect, useLayoutEffect, useMemo, useRef, useState, type KeyboardEvent, type RefObject } from 'react'
 import { groupsForPlatform } from '../../packages/shared/settings-catalogue/resolve-settings.ts'
 import type { SettingsGroup, SettingsGroupId } from '../../packages/shared/settings-catalogue/setting-item.ts'
 import { SETTINGS_GROUPS } from '../../packages/shared/settings-catalogue/settings-groups.ts'
 import type { SettingsSearchResult } from '../../packages/shared/settings-catalogue/settings-search.ts'
 import { core } from '../bridge/vellumate.ts'
 import { Button } from '../ui/button.tsx'
+import { FOCUSABLE } from '../ui/layers.ts'
 import { pressedLetter } from '../ui/pressed-letter.ts'
 import { isMacPlatform } from '../ui/shortcut-labels.ts'
 import { GroupPane } from './group-pane.tsx'
@@ -64,7 +65,8 @@ function GroupTabs({ groups, hidden }: GroupTabsProps) {
           type="button"
           role="tab"
           aria-selected={id === selected}
-          aria-controls={PANE_ID}
+          // A tab counts as selected too while the pane that it controls has the focus.
+          aria-controls={id === selected ? PANE_ID : undefined}
           tabIndex={id === selected ? 0 : -1}
           onClick={() => selectGroup(id)}
         >
@@ -92,6 +94,24 @@ function useFindKey(find: () => void) {
   }, [find])
 }
 
+/** A control may go while it has the focus, as after signing in. Tab would lead nowhere from there: the pane takes it. */
+function useKeptFocus(pane: RefObject<HTMLElement | null>) {
+  useEffect(() => {
+    let focused: Element | null = null
+    const follow = () => void (focused = document.activeElement)
+    const keep = new MutationObserver(() => {
+      if (!focused || focused.isConnected || document.activeElement !== document.body) return
+      pane.current?.querySelector<HTMLElement>(FOCUSABLE)?.focus({ preventScroll: true })
+    })
+    window.addEventListener('focusin', follow)
+    keep.observe(document.body, { childList: true, subtree: true })
+    return () => {
+      window.removeEventListener('focusin', follow)
+      keep.disconnect()
+    }
+  }, [pane])
+}
+
 /** Sidebar and pane. */
 export function SettingsLayout() {
   const { ctx, loadError, retryLoad } = useModel()
@@ -103,6 +123,7 @@ export function SettingsLayout() {
   const groups = useMemo(() => (ctx ? groupsForPlatform('desktop', ctx) : firstGroups()), [ctx])
   const [find] = useState(() => () => field.current?.select())
   useFindKey(find)
+  useKeptFocus(pane)
 
   const hasHighlight = highlight !== null
   useLayoutEffect(() => {

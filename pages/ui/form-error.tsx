@@ -13,8 +13,12 @@ export function FormError({ text, field, className = 'field-error' }: FormErrorP
   const id = useId()
   const message = useRef<HTMLParagraphElement>(null)
   useLayoutEffect(() => {
-    const form = message.current?.closest('form, [role="dialog"], [role="menu"]')
-    const faulty = field && form?.querySelector<HTMLElement>(field)
+    const said = message.current
+    if (!said) return
+    const form = said.closest('form, [role="dialog"], [role="menu"]')
+    const faulty = field ? form?.querySelector<HTMLElement>(field) : null
+    // A screen reader speaks it with the field that gets the focus; as an alert it would be heard twice.
+    said.role = !faulty || faulty === document.activeElement ? 'alert' : null
     if (!faulty) return
     faulty.setAttribute('aria-invalid', 'true')
     faulty.setAttribute('aria-describedby', id)
@@ -26,7 +30,7 @@ export function FormError({ text, field, className = 'field-error' }: FormErrorP
   }, [id, text, field])
   if (!text) return null
   return (
-    <p ref={message} id={id} className={className} role="alert">
+    <p ref={message} id={id} className={className}>
       {text}
     </p>
   )

@@ -13,7 +13,7 @@ const layers: Layer[] = []
 /** Whether a dialog, panel or menu is open: the shelf's keys then stand aside. */
 export const isLayerOpen = () => layers.length > 0
 
-const FOCUSABLE = 'a[href], button:not(:disabled), input:not(:disabled), textarea:not(:disabled), [tabindex="0"]'
+export const FOCUSABLE = 'a[href], button:not(:disabled), input:not(:disabled), textarea:not(:disabled), [tabindex="0"]'
 
 /** Lets Tab go round inside an element. */
 export function keepFocusInside(root: HTMLElement, event: KeyboardEvent) {
