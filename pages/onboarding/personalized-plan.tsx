@@ -66,16 +66,17 @@ const PAIN_SOLUTION: Partial<Record<string, Solution>> = {
 export function PersonalizedPlan({ biggestPain, painDetail }: OnboardingAnswers) {
   const pain = primaryPain(biggestPain)
   const solution = pain && PAIN_SOLUTION[pain]
+  const ownWords = painDetail?.trim()
   return (
     <div className="plan">
       <p className="step-lead" aria-live="polite">
         {pain ? 'You told us your biggest frustration is' : 'A common frustration is'}{' '}
         <strong>“{painLabel(pain)}”</strong>.
       </p>
-      {painDetail && (
+      {ownWords && (
         <blockquote>
           <span>In your words</span>
-          <em>“{painDetail}”</em>
+          <em>“{ownWords}”</em>
         </blockquote>
       )}
       {solution && (

@@ -17,18 +17,24 @@ export interface SignInCardProps {
   stage: ReturnType<typeof useSigningIn>['stage']
   /** Why the last attempt failed. */
   error: string | null
+  onForgetError: () => void
   onGoogle: () => void
   onEmail: (email: string, password: string, mode: SignInMode) => void
   onMaybeLater: () => void
 }
 
 /** Offers an account without asking for one. */
-export function SignInCard({ stage, error, onGoogle, onEmail, onMaybeLater }: SignInCardProps) {
+export function SignInCard({ stage, error, onForgetError, onGoogle, onEmail, onMaybeLater }: SignInCardProps) {
   const [mode, setMode] = useState<SignInMode | null>(null)
   const [email, setEmail] = useState('')
   const [password, setPassword] = useState('')
   const { hasGoogleSignIn } = core().app
   const isBusy = stage === 'signing in'
+
+  function turnTo(next: SignInMode | null) {
+    setMode(next)
+    onForgetError()
+  }
 
   const problem = <FormError text={error} field={fieldOfAuthError(error)} />
   if (!mode) {
@@ -42,7 +48,7 @@ export function SignInCard({ stage, error, onGoogle, onEmail, onMaybeLater }: Si
             <OrDivider />
           </>
         )}
-        <Button variant={hasGoogleSignIn ? 'outline' : 'default'} disabled={isBusy} onClick={() => setMode('signin')}>
+        <Button variant={hasGoogleSignIn ? 'outline' : 'default'} disabled={isBusy} onClick={() => turnTo('signin')}>
           Continue with email
         </Button>
         {problem}
@@ -62,6 +68,7 @@ export function SignInCard({ stage, error, onGoogle, onEmail, onMaybeLater }: Si
     <form className="sign-in-card" onSubmit={submit}>
       <Input
         autoFocus
+        required
         type="email"
         aria-label="Email"
         placeholder="ann@example.com"
@@ -71,6 +78,7 @@ export function SignInCard({ stage, error, onGoogle, onEmail, onMaybeLater }: Si
         onChange={(event) => setEmail(event.target.value)}
       />
       <Input
+        required
         type="password"
         aria-label="Password"
         placeholder="Password"
@@ -84,10 +92,10 @@ export function SignInCard({ stage, error, onGoogle, onEmail, onMaybeLater }: Si
         {isBusy ? busy : label}
       </Button>
       <div className="sign-in-links">
-        <button type="button" className="text-link" onClick={() => setMode(mode === 'signin' ? 'signup' : 'signin')}>
+        <button type="button" className="text-link" onClick={() => turnTo(mode === 'signin' ? 'signup' : 'signin')}>
           {other}
         </button>
-        <button type="button" className="text-link" onClick={() => setMode(null)}>
+        <button type="button" className="text-link" onClick={() => turnTo(null)}>
           Back
         </button>
       </div>

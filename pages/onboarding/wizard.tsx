@@ -200,6 +200,7 @@ function Wizard({ settings }: { settings: AppSettings }) {
       signIn: {
         stage: signingIn.stage,
         error: signingIn.error,
+        onForgetError: () => signingIn.setError(null),
         onGoogle: () => signIn(signingIn.withGoogle),
         onEmail: (email, password, mode) => signIn(() => signingIn.withEmail(mode, email, password)),
         onMaybeLater: () => go(1),

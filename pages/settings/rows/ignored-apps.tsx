@@ -16,7 +16,7 @@ const loadApps = async () =>
 
 /** The applications whose copies are never saved: picked from those that the user copies from, or by name. */
 export function IgnoredAppsControl({ row, labelId, disabled }: RowControlProps) {
-  const { save } = useModel()
+  const { save, setStatus } = useModel()
   const { ignoredApplications } = useAppSettings()
   const known = useKnownSources(loadApps)
   const [isAsking, setAsking] = useState(false)
@@ -32,6 +32,7 @@ export function IgnoredAppsControl({ row, labelId, disabled }: RowControlProps) 
       .catch(() => ({ appName: null }))
     setAsking(false)
     if (appName) add([appName])
+    else setStatus(row.item.id, { state: 'error', message: 'No app to add yet. Type its name instead.' })
   }
 
   return (
