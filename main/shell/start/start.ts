@@ -23,6 +23,7 @@ import {
 } from '../../core/crash-reporting.ts'
 import { openKeyringForAccount } from '../../core/keyring.ts'
 import { getSettings, updateSettings } from '../../core/settings-store.ts'
+import { getBackupRestoredAt } from '../../core/sync-progress.ts'
 import { startBackupSchedule } from '../../library/upkeep/backups.ts'
 import { answerLaunches, installLifeCycle, type Running } from './application-events.ts'
 import { captureShelf } from './capture-mode.ts'
@@ -42,6 +43,8 @@ import { watchUnnoticedSleep } from './unnoticed-sleep.ts'
 
 const DAY_MS = 24 * 3_600_000
 const FIRST_SHOW_MS = 900
+/** Between putting a backup in place and the start that it sets off. */
+const RESTART_LIMIT_MS = 60_000
 const SHORTCUT_CHECK_MS = 5000
 const KEYRING_CHECK_MS = 30_000
 /** The shelf is drawn first. */
@@ -110,7 +113,7 @@ async function startUp(
   const opening = await takeShortcuts(services, settings)
   // Hidden, so that the first summon finds it painted. The desktop is busy with it for a while: the keys come first.
   services.overlay.ensureOverlayWindow()
-  if (!settings.hasOnboarded) welcome(services)
+  if (!settings.hasOnboarded || Date.now() - getBackupRestoredAt() < RESTART_LIMIT_MS) showShelfSoon(services)
   running.timers.push(armMaintenance(services))
   void keepOpenAtLogin(desktop)
   services.syncTrayVisibility(getSettings().showTrayIcon)
@@ -220,8 +223,8 @@ async function takeShortcuts(services: CoreServices, settings: AppSettings): Pro
   return reportShortcuts(services, settings, await shortcuts.registerAllShortcuts(settings))
 }
 
-/** A start with the first steps still to do shows them; later ones stay in the background. */
-function welcome({ overlay }: CoreServices): void {
+/** With the first steps still to do, or the backup that was just restored; other starts stay in the background. */
+function showShelfSoon({ overlay }: CoreServices): void {
   setTimeout(() => void overlay.showOverlay(getSettings()), FIRST_SHOW_MS)
 }
 
