@@ -20,13 +20,14 @@ export interface CoreOptions {
   answers?: Partial<Answers>
 }
 
-const UP_TO_DATE: UpdateState = {
+export const UP_TO_DATE: UpdateState = {
   latestVersion: null,
   currentVersion: APP_VERSION,
   updateAvailable: false,
   downloadUrl: null,
   notes: null,
   checkedAt: null,
+  checkFailed: false,
   downloaded: false,
   downloading: false,
   downloadFailed: false,

@@ -119,9 +119,14 @@ it('checks by itself at most once a minute, and says so when nothing is new', as
   await updates.checkForUpdates()
   await updates.checkForUpdates()
   expect(requests).toHaveLength(1)
-  expect(await updates.checkForUpdates(true)).toMatchObject({ updateAvailable: false, downloaded: false })
+  const upToDate = { updateAvailable: false, downloaded: false, checkFailed: false }
+  expect(await updates.checkForUpdates(true)).toMatchObject(upToDate)
   const notices = desktop.calls.made.filter(({ name }) => name === 'dialogs.notify').map(({ args }) => args[0])
   expect(notices).toEqual([expect.objectContaining({ body: "You're up to date." })])
+
+  server.removeAllListeners('request').on('request', (_, response) => void response.destroy())
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  expect(await updates.checkForUpdates(true)).toMatchObject({ checkFailed: true })
 })
 
 it('says that a download failed, and tries again', async () => {

@@ -37,6 +37,7 @@ export function createUpdateChecker({
     downloadUrl: null,
     notes: null,
     checkedAt: null,
+    checkFailed: false,
     downloaded: false,
     downloading: false,
     downloadFailed: false,
@@ -163,7 +164,7 @@ export function createUpdateChecker({
       if (isNewer) found(version)
       else if (manual && !isReady) notify('Vellumate', "You're up to date.")
     } catch (error) {
-      state = { ...state, checkedAt: Date.now() }
+      state = { ...state, checkedAt: Date.now(), checkFailed: true }
       if (manual) notify('Vellumate', 'Could not check for updates right now.')
       // Every quarter of an hour the same line about a program without an update address helps nobody.
       if (manifest || manual) console.error('[updates] check failed:', (error as Error).message)
@@ -207,6 +208,7 @@ export function createUpdateChecker({
   }
 
   async function check(manual: boolean): Promise<void> {
+    state = { ...state, checkFailed: false }
     if (isSystemActive) {
       try {
         await updater.check()

@@ -77,6 +77,8 @@ export interface UpdateState {
   downloadUrl: string | null
   notes: string | null
   checkedAt: number | null
+  /** The last check got no answer. */
+  checkFailed: boolean
   downloaded: boolean
   downloading: boolean
   /** The last attempt failed; the next check tries again. */

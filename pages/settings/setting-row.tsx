@@ -17,6 +17,8 @@ const ADVANCED_OPENS_MS = 240
 /** What can take the focus; of a group of choices, the one that Tab would reach. */
 const FOCUSABLE = ':is(button, input, textarea, select):enabled:not([tabindex="-1"]), [tabindex="0"]'
 
+const showWhole = (element: HTMLElement | null) => element?.scrollIntoView({ block: 'nearest' })
+
 const rowDomId = (itemId: string) => `setting-${getSettingItem(itemId)?.deepLink ?? itemId.replaceAll('.', '-')}`
 
 /** Brings the row to the middle of the pane and its control into focus, each time the window is sent to it. */
@@ -40,8 +42,9 @@ function useBroughtIntoView(row: RefObject<HTMLElement | null>, seq: number | un
   }, [row, seq])
 }
 
-function RowStatusBadge({ status, label }: { status: RowStatus | undefined; label: string }) {
+function RowStatusBadge({ status, done }: { status: RowStatus | undefined; done: string }) {
   const state = status?.state
+  const label = (status?.state === 'saved' && status.word) || done
   return (
     <>
       {state === 'saved' && (
@@ -102,7 +105,7 @@ export function SettingRow({ row, renderer }: { row: ResolvedSetting; renderer: 
       <div className="setting-words">
         <div className="setting-title">
           <span id={control.labelId}>{title}</span>
-          <RowStatusBadge status={status} label={item.appSettingsKeys?.length ? 'Saved' : 'Done'} />
+          <RowStatusBadge status={status} done={item.appSettingsKeys?.length ? 'Saved' : 'Done'} />
         </div>
         <p id={control.descId}>{subtitle}</p>
         {disabled && disabledReason && (
@@ -116,7 +119,7 @@ export function SettingRow({ row, renderer }: { row: ResolvedSetting; renderer: 
           </div>
         )}
         {status?.state === 'error' && (
-          <p className="setting-error" role="alert">
+          <p ref={showWhole} className="setting-error" role="alert">
             {status.message}
           </p>
         )}

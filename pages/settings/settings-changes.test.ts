@@ -2,7 +2,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { AppSettings } from '../../packages/shared/app-settings.ts'
 import type { RecentlyDeletedItem, Snippet } from '../../packages/shared/search-filters.ts'
 import { SIGNED_OUT_STATE } from '../../packages/shared/sync-records.ts'
-import type { Answers } from '../../test/page-core.ts'
+import { UP_TO_DATE, type Answers } from '../../test/page-core.ts'
 import { startPages } from '../../test/page-fixture.ts'
 
 let pages: Awaited<ReturnType<typeof startPages>>
@@ -336,5 +336,21 @@ test('the focus goes on from a control that goes, and only the open tab counts a
   await button('Recently deleted').press('Enter')
   await page.locator('button:focus[aria-label="Back to Library"]').press('Enter')
   await page.locator('[data-item="library.recentlyDeleted"] button:focus').waitFor()
+  await close()
+})
+
+test('a row says in fitting words how its action went', async () => {
+  const status = { state: 'pending', requestedAt: null, scheduledFor: Date.now() } as const
+  const { page, core, button, close } = await open('delete-account', {
+    'sync:getState': () => ({ ...SIGNED_OUT_STATE, userId: 'ann' }),
+    'account:deletionStatus': () => ({ ok: true, status }),
+    'account:cancelDeletion': () => ({ ok: true }),
+  })
+  await button('Cancel deletion').click()
+  await page.getByRole('status').filter({ hasText: 'Canceled' }).waitFor()
+  core.answers['updates:state'] = () => ({ ...UP_TO_DATE, checkFailed: true })
+  await page.getByRole('tab', { name: 'Help & About' }).click()
+  await button('Check now').click()
+  await page.getByRole('alert').filter({ hasText: 'Could not check for updates right now.' }).waitFor()
   await close()
 })

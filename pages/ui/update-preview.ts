@@ -25,6 +25,7 @@ export function buildPreviewUpdateState(
     downloadUrl: null,
     notes: null,
     checkedAt: Date.now(),
+    checkFailed: false,
     downloaded: !downloading,
     downloading,
     downloadFailed: false,

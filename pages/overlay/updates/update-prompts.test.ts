@@ -10,6 +10,7 @@ const UPDATE: UpdateState = {
   downloadUrl: null,
   notes: null,
   checkedAt: 1,
+  checkFailed: false,
   downloaded: false,
   downloading: true,
   downloadFailed: false,

@@ -185,7 +185,8 @@ export function createModelStore() {
         setStatus(itemId, { state: 'error', message })
         return null
       }
-      setStatus(itemId, tick ? { state: 'saved', at: Date.now() } : null)
+      const word = typeof tick === 'string' ? tick : undefined
+      setStatus(itemId, tick ? { state: 'saved', at: Date.now(), word } : null)
       return result
     } catch (error) {
       setStatus(itemId, { state: 'error', message: errorText(error, 'Something went wrong. Try again.') })

@@ -29,7 +29,8 @@ import { useLaunchConfig } from '../../ui/launch-config.ts'
 import { createModelStore } from './model-store.ts'
 
 /** How the last change or action of a row went. */
-export type RowStatus = { state: 'busy' } | { state: 'saved'; at: number } | { state: 'error'; message: string }
+export type RowStatus =
+  { state: 'busy' } | { state: 'saved'; at: number; word?: string } | { state: 'error'; message: string }
 
 interface CaptionStats {
   total: number
@@ -45,8 +46,11 @@ export type SettingsChange = Partial<AppSettings> | ((settings: AppSettings) => 
 interface RunOptions<Result> {
   /** What the row says about a result that is a failure; null for a success. */
   errorOf?: (result: Result) => string | null
-  /** Off when only the result tells whether anything was done: the caller then marks the row itself. */
-  tick?: boolean
+  /**
+   * What the row says then, where "Done" would be misread. Off when only the result tells whether anything was done:
+   * the caller then marks the row itself.
+   */
+  tick?: string | boolean
 }
 
 /** The state that the rows draw. A new record comes with every change; its functions stay the same. */

@@ -70,7 +70,7 @@ function DeleteAccountAction({ row, disabled }: RowControlProps) {
 
   async function cancelDeletion() {
     const errorOf = failure('Could not cancel the deletion.')
-    const done = await run(id, () => core().account.cancelDeletion(), { errorOf })
+    const done = await run(id, () => core().account.cancelDeletion(), { errorOf, tick: 'Canceled' })
     if (done) setDeletionStatus({ state: 'canceled', scheduledFor: null })
     else askDeletionStatus(true)
   }

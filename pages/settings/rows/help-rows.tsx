@@ -1,4 +1,5 @@
 import { APP_VERSION } from '../../../packages/shared/app-constants.ts'
+import type { UpdateState } from '../../../packages/shared/vellumate-api.ts'
 import { core } from '../../bridge/vellumate.ts'
 import { OnboardingPreviewPicker } from '../../onboarding/preview-picker.tsx'
 import { UpdatePreviewControls } from '../../ui/update-preview-controls.tsx'
@@ -36,8 +37,8 @@ function UpdatesAction({ row, disabled }: RowControlProps) {
   const { updateState, run, setUpdateState } = useModel()
   const { id } = row.item
 
-  async function follow(request: () => Promise<NonNullable<typeof updateState>>) {
-    const state = await run(id, request, { tick: false })
+  async function follow(request: () => Promise<UpdateState>, errorOf?: (state: UpdateState) => string | null) {
+    const state = await run(id, request, { tick: false, errorOf })
     if (state) setUpdateState(state)
   }
 
@@ -46,8 +47,9 @@ function UpdatesAction({ row, disabled }: RowControlProps) {
       await core().updates.check()
       return core().updates.state()
     }
+    const problemOf = ({ checkFailed }: UpdateState) => (checkFailed ? 'Could not check for updates right now.' : null)
     return (
-      <RowButton itemId={id} disabled={disabled} onClick={() => void follow(check)}>
+      <RowButton itemId={id} disabled={disabled} onClick={() => void follow(check, problemOf)}>
         Check now
       </RowButton>
     )
