@@ -4,7 +4,7 @@ import { CAPTURE_MODE_OPTIONS, type CaptureMode } from './capture-policy.ts'
 export type Theme = 'dark' | 'light' | 'system'
 type ShelfLayout = 'horizontal' | 'vertical'
 type ShelfSide = 'left' | 'right'
-type QuickPasteSource = 'recent' | 'pinned' | 'favorites'
+export type QuickPasteSource = 'recent' | 'pinned' | 'favorites'
 export type MapsProvider = 'apple' | 'google'
 export type WebsiteCaptureMode = 'blocklist' | 'allowlist'
 

@@ -35,6 +35,12 @@ test('the keys paste the cards on show, and the newest clips once something was 
   setOverlayVisible(false)
   push('clipboard:new', clips[0]!)
   expect(orders().slice(-2)).toEqual([['clip-3'], []])
+
+  // The settings can give the keys to the pinned clips instead.
+  setItems(clips.map((clip, place) => ({ ...clip, isPinned: place > 5 })))
+  setOverlayVisible(true)
+  setSettings({ ...core.settings, quickPasteSource: 'pinned' })
+  expect(orders().at(-1)).toEqual(clips.slice(6).map(({ id }) => id))
   stop()
 })
 

@@ -1,13 +1,15 @@
+import type { QuickPasteSource } from '../../../packages/shared/app-settings.ts'
 import type { ClipboardListItem } from '../../../packages/shared/clip.ts'
 import { QUICK_PASTE_SLOT_COUNT } from '../../../packages/shared/quick-paste-accelerators.ts'
 import { mayPasteUnseen } from '../../../packages/shared/unproven-clips.ts'
 import { core } from '../../bridge/vellumate.ts'
 import { useAppStore } from '../../store/app-store.ts'
 
-/** The clips under the ten number keys, which paste into whatever is in front. */
-export const quickPasteIds = (items: readonly ClipboardListItem[]): string[] =>
+/** The clips under the ten number keys, which paste into whatever is in front: of the kind that the settings choose. */
+export const quickPasteIds = (items: readonly ClipboardListItem[], source: QuickPasteSource = 'recent'): string[] =>
   items
     .filter(mayPasteUnseen)
+    .filter(({ isPinned, isFavorite }) => ({ recent: true, pinned: isPinned, favorites: isFavorite })[source])
     .slice(0, QUICK_PASTE_SLOT_COUNT)
     .map(({ id }) => id)
 
@@ -29,7 +31,7 @@ export function followQuickPasteOrder(): () => void {
   }
   function follow() {
     const { settings, items, isOverlayVisible } = useAppStore.getState()
-    const ids = quickPasteIds(items)
+    const ids = quickPasteIds(items, settings?.quickPasteSource)
     if (!settings?.quickPasteEnabled) sent = null
     else if (ids.join('\n') === sent) return
     else if (isOverlayVisible) send(ids)

@@ -125,7 +125,7 @@ function CardStrip({ onLoadMore, onLoadNewer, firstItemIndex, hasNewer }: Clipbo
   const areSeveralSelected = useAppStore((state) => state.selectedIds.size > 0)
   const hasMore = useAppStore((state) => state.hasMore)
   const loadingMore = useAppStore((state) => state.loadingMore)
-  const quickPaste = useAppStore((state) => state.settings?.quickPasteEnabled ?? false)
+  const quickPaste = useAppStore(({ settings }) => settings?.quickPasteEnabled && settings.quickPasteSource)
   const cardSize = useAppStore((state) => state.settings?.cardSize ?? 'large')
   const layout = useAppStore(isSidebar) ? 'vertical' : 'horizontal'
   const horizontal = layout === 'horizontal'
@@ -136,7 +136,7 @@ function CardStrip({ onLoadMore, onLoadNewer, firstItemIndex, hasNewer }: Clipbo
   const scrolledTo = useRef<string | null>(null)
   const duplicates = useMemo(() => findDuplicates(items), [items])
   const slots = useMemo(
-    () => new Map(quickPasteIds(quickPaste ? items : []).map((id, at) => [id, at + 1])),
+    () => new Map((quickPaste ? quickPasteIds(items, quickPaste) : []).map((id, at) => [id, at + 1])),
     [quickPaste, items],
   )
 
