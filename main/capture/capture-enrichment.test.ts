@@ -80,7 +80,8 @@ async function enrich(
   { sensitive = false, formats = [] as string[] } = {},
 ): Promise<ClipboardItem> {
   const item = await store(clip)
-  await enrichCapture(context, { item, clip, formats, sensitive })
+  const front = () => context.lookups.foregroundSource()
+  await enrichCapture(context, { item, clip, formats, sensitive, front })
   return database.getItem(item.id)!
 }
 
@@ -183,11 +184,11 @@ describe('a stored copy', () => {
       database.softDeleteItem(item.id)
       return { phones: ['1'] }
     }
-    context.lookups.foregroundSource = async () => {
+    const front = async () => {
       await new Promise(setImmediate)
       return { ...UNKNOWN_SOURCE, appName: 'Editor' }
     }
-    await enrichCapture(context, { item, clip, formats: [], sensitive: true })
+    await enrichCapture(context, { item, clip, formats: [], sensitive: true, front })
     expect(heard).toEqual([])
     expect(database.getItem(item.id)).toMatchObject({ sourceApp: null, metadata: item.metadata })
   })

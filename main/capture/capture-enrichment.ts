@@ -59,8 +59,8 @@ export interface StoredCapture {
   sensitive: boolean
   /** The user asked for it: no rule takes it back. */
   isKept?: boolean
-  /** Where the user worked when it was copied; asked now unless given. */
-  front?: Promise<ForegroundSource> | undefined
+  /** Where the user worked when it was copied. */
+  front(): Promise<ForegroundSource>
 }
 
 export interface EnrichmentContext extends CaptureContext {
@@ -170,7 +170,7 @@ async function findSource(context: EnrichmentContext, capture: StoredCapture): P
   const { clip, formats } = capture
   const { id } = capture.item
   await nextTurn() // Starting a tool takes its time too, and the clip was stored just now.
-  const front = await (capture.front ?? context.lookups.foregroundSource())
+  const front = await capture.front()
   const source = { ...front, sourceUrl: front.sourceUrl ?? clip.metadata.sourceUrl ?? null }
   const { appName, appIcon, appPath, bundleId, sourceUrl, windowTitle } = source
   const provenance = isText(clip) && detectProvenance(getPlainText(clip), appName, Date.now(), windowTitle)

@@ -153,6 +153,17 @@ describe('the user’s rules', () => {
     expect(stored()).toEqual([['a', 2]])
   })
 
+  it.each([{ mode: 'manual' as const }, { pausedUntil: -1 }])(
+    'name the program of a copy that is kept later, from the shelf: %o',
+    async (policy) => {
+      monitor.setCapturePolicy(policy)
+      await copy('a')
+      source = { ...EDITOR, appName: 'Vellumate' }
+      await monitor.keepCurrent()
+      await until(() => expect(database.getAllItems()[0]?.sourceApp).toBe('Editor'))
+    },
+  )
+
   it('mark or leave out secrets', async () => {
     await copy('password: hunter2-Kq9!')
     expect(database.getAllItems()[0]?.metadata.sensitive).toBe(true)

@@ -107,8 +107,8 @@ export class ClipboardMonitor {
   /** The clipboard could not be read in time. */
   #isSlow = false
   #isReadingAhead = false
-  /** Where a copy came from that its program hands out slowly: once it is here, the user may be elsewhere. */
-  #slowCopy: { serial: number | null; front: Promise<ForegroundSource> } | undefined
+  /** Where the last copy was made. */
+  #origin: { serial: number; front: Promise<ForegroundSource> } | undefined
 
   /** The last copy that a rule of the user's has taken back: nothing but a copy of something else lets it in. */
   #withdrawn = ''
@@ -296,7 +296,7 @@ export class ClipboardMonitor {
     if (this.#isReadingAhead) return
     if (this.#isSlow && port.readAhead) {
       this.#isReadingAhead = true
-      this.#slowCopy = { serial: port.serial, front: this.#context.lookups.foregroundSource() }
+      void this.#originOf(port.serial)
       await port.readAhead().catch(() => {}) // The poll tells what is wrong.
       this.#isReadingAhead = this.#isSlow = false
     }
@@ -332,7 +332,10 @@ export class ClipboardMonitor {
     const now = Date.now()
     if (!isKeep && isCapturePaused(this.#rules.capturePausedUntil, now)) {
       this.#needsPrimeOnResume = true
-      if (port.serial !== null && port.serial !== seen.lastSerial) tell('onNotKept')
+      if (port.serial !== null && port.serial !== seen.lastSerial) {
+        void this.#originOf(port.serial)
+        tell('onNotKept')
+      }
       return 'unwanted'
     }
     if (!isKeep && this.#needsPrimeOnResume) {
@@ -402,6 +405,7 @@ export class ClipboardMonitor {
     if (!isSilent) tell('onCaptureStart')
     try {
       const outcome = await this.#capture(snapshot, signature?.rest ?? '', isKeep, now)
+      if (outcome === 'unwanted') void this.#originOf(snapshot.serial)
       if (NO_CLIP.has(outcome)) tell('onNotKept')
       if (outcome === 'changed') startOver()
       else if (signature || count >= MAX_ATTEMPTS) seen.lastSerial = snapshot.serial
@@ -472,7 +476,7 @@ export class ClipboardMonitor {
       const metadata = describeCopy(clip, formats, sensitive, tools.platform, found)
       const onStored = (item: ClipboardItem) => {
         this.#announce(item)
-        const front = this.#slowCopy?.serial === snapshot.serial ? this.#slowCopy.front : undefined
+        const front = () => this.#originOf(snapshot.serial)
         this.#finish({ item, clip, formats, sensitive, isKept: isKeep, front })
       }
       try {
@@ -487,6 +491,17 @@ export class ClipboardMonitor {
     seen.rememberLastClip(clip, ownWrite, snapshot)
     seen.lastPollRest = rest
     return outcome
+  }
+
+  /**
+   * Where the user worked at the copy of this number. Asked once, at its first sight: when its program has handed it out
+   * at last, or when the user keeps it, another window is in front.
+   */
+  #originOf(serial: number | null): Promise<ForegroundSource> {
+    const { lookups } = this.#context
+    if (serial === null) return lookups.foregroundSource()
+    if (this.#origin?.serial !== serial) this.#origin = { serial, front: lookups.foregroundSource() }
+    return this.#origin.front
   }
 
   /** A picture that was copied on another device can arrive on this clipboard too, re-encoded. */
