@@ -11,12 +11,11 @@ interface CaptureModePickerProps {
   labelledBy?: string
   /** Leaves out the longer explanations. */
   compact?: boolean
-  columns?: 1 | 3
 }
 
 /** What a copy does to the history: one card a mode, which says what it means. */
 export function CaptureModePicker(props: CaptureModePickerProps) {
-  const { value, onChange, label, labelledBy, compact = false, columns = 3 } = props
+  const { value, onChange, label, labelledBy, compact = false } = props
   const group = useRef<HTMLDivElement>(null)
 
   function onKeyDown(event: KeyboardEvent) {
@@ -37,7 +36,6 @@ export function CaptureModePicker(props: CaptureModePickerProps) {
       aria-label={label}
       aria-labelledby={labelledBy}
       className="capture-modes"
-      style={{ gridTemplateColumns: `repeat(${columns}, minmax(0, 1fr))` }}
       onKeyDown={onKeyDown}
     >
       {CAPTURE_MODE_OPTIONS.map(({ id, label: name, recommended, summary, detail }) => (

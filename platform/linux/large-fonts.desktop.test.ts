@@ -21,4 +21,11 @@ it('counts screen, windows and pages in the same points when the user has enlarg
   void window.loadUrl('data:text/html,<p>large')
   await window.show()
   await until(async () => expect(await window.evaluate('[innerWidth, innerHeight]')).toEqual([960, 600]))
+
+  // Enlarged, a common window may want more than the screen has.
+  const least = { width: 1200, height: 800, minWidth: 1000, minHeight: 700 }
+  const common = desktop.windows.create('settings', { ...least, title: '', background: '#000000', material: 'none' })
+  void common.loadUrl('data:text/html,<p>common')
+  await common.show()
+  await until(async () => expect(await common.evaluate('[innerWidth, innerHeight]')).toEqual([960, 564]))
 })

@@ -18,7 +18,7 @@ import { setRules } from './page-context.ts'
 import { Page } from './page.ts'
 import { pointerState } from './pointer.ts'
 import { isWaylandSession } from './portal.ts'
-import { boundsInPoints, fromPoints, serverTime } from './screen.ts'
+import { boundsInPoints, fromPoints, look, serverTime } from './screen.ts'
 
 const FRAME_MS = 16
 /** Window managers tell which window is active a moment after the focus has gone there. */
@@ -26,6 +26,8 @@ const FOCUS_SETTLES_MS = 50
 /** Popups are made here, while the core counts its own windows up from 1. */
 let lastPopupId = 1_000_000
 const POPUP = { width: 480, height: 720 }
+/** Points that the window manager's title bar takes, at least. */
+const TITLE_BAR = 36
 
 export function colour(text: string): Gdk.RGBA {
   const [red = 0, green = 0, blue = 0, alpha = 255] = (text.match(/[0-9a-f]{2}/gi) ?? []).map((part) =>
@@ -286,8 +288,12 @@ function createSettings(id: number, options: WindowOptions['settings']): void {
   const { frame, page } = window
   frame.set_title(options.title)
   page.view.connect('notify::title', () => frame.set_title(page.view.title || options.title))
-  frame.set_default_size(fromPoints(options.width), fromPoints(options.height))
-  page.view.set_size_request(fromPoints(options.minWidth), fromPoints(options.minHeight))
+  // Large text leaves a small screen with fewer points than the window would have.
+  const room = look().primary.workArea
+  const sized = (width: number, height: number) =>
+    [fromPoints(Math.min(width, room.width)), fromPoints(Math.min(height, room.height - TITLE_BAR))] as const
+  frame.set_default_size(...sized(options.width, options.height))
+  page.view.set_size_request(...sized(options.minWidth, options.minHeight))
   frame.set_position(Gtk.WindowPosition.CENTER)
   page.view.set_background_color(colour(options.background))
   windows.set(id, window)
