@@ -324,7 +324,7 @@ test('signing in where sync is not set up says so and keeps what was typed', asy
   await close()
 })
 
-test('the focus goes on from a control that goes, and only the open tab counts as selected', async () => {
+test('the focus goes on from a control that goes, and stays in a question; only the open tab counts as selected', async () => {
   const signedIn = { ...SIGNED_OUT_STATE, userId: 'ann', email: 'ann@example.com' }
   const { page, push, button, close } = await open('sign-out', { 'sync:getState': () => signedIn })
   await button('Sign out').focus()
@@ -336,6 +336,12 @@ test('the focus goes on from a control that goes, and only the open tab counts a
   await button('Recently deleted').press('Enter')
   await page.locator('button:focus[aria-label="Back to Library"]').press('Enter')
   await page.locator('[data-item="library.recentlyDeleted"] button:focus').waitFor()
+
+  // A question keeps it, also from Shift+Tab as WebKit names it.
+  await button('Import…').click()
+  const shiftTab = { key: 'Unidentified', code: 'Tab', shiftKey: true }
+  await page.evaluate((keys) => window.dispatchEvent(new KeyboardEvent('keydown', keys)), shiftTab)
+  await page.getByRole('alertdialog').locator('button:focus', { hasText: 'Choose file' }).waitFor()
   await close()
 })
 

@@ -5,6 +5,7 @@ import { SETTINGS_GROUPS } from '../../packages/shared/settings-catalogue/settin
 import type { SettingsSearchResult } from '../../packages/shared/settings-catalogue/settings-search.ts'
 import { core } from '../bridge/vellumate.ts'
 import { Button } from '../ui/button.tsx'
+import { isTabPress } from '../ui/focus-origin.ts'
 import { FOCUSABLE } from '../ui/layers.ts'
 import { pressedLetter } from '../ui/pressed-letter.ts'
 import { isMacPlatform } from '../ui/shortcut-labels.ts'
@@ -94,20 +95,28 @@ function useFindKey(find: () => void) {
   }, [find])
 }
 
-/** A control may go while it has the focus, as after signing in. Tab would lead nowhere from there: the pane takes it. */
+/**
+ * Keeps the place of the keyboard. A control may go while it has the focus, as after signing in, and then Tab leads
+ * nowhere: the pane takes the focus. After a field that Enter leaves, WebKit's Tab would begin at the top.
+ */
 function useKeptFocus(pane: RefObject<HTMLElement | null>) {
   useEffect(() => {
-    let focused: Element | null = null
-    const follow = () => void (focused = document.activeElement)
+    let last: HTMLElement | null = null
+    const isLost = () => last !== null && document.activeElement === document.body
+    const follow = ({ target }: FocusEvent) => void (last = target as HTMLElement)
+    const goOn = (event: globalThis.KeyboardEvent) => {
+      if (isTabPress(event) && isLost()) last?.focus()
+    }
     const keep = new MutationObserver(() => {
-      if (!focused || focused.isConnected || document.activeElement !== document.body) return
-      pane.current?.querySelector<HTMLElement>(FOCUSABLE)?.focus({ preventScroll: true })
+      if (isLost() && !last?.isConnected) pane.current?.querySelector<HTMLElement>(FOCUSABLE)?.focus()
     })
-    window.addEventListener('focusin', follow)
     keep.observe(document.body, { childList: true, subtree: true })
+    window.addEventListener('focusin', follow)
+    window.addEventListener('keydown', goOn)
     return () => {
-      window.removeEventListener('focusin', follow)
       keep.disconnect()
+      window.removeEventListener('focusin', follow)
+      window.removeEventListener('keydown', goOn)
     }
   }, [pane])
 }

@@ -1,3 +1,6 @@
+/** Tab and Shift+Tab. WebKit on Linux has no name for the second one, only its place on the keyboard. */
+export const isTabPress = ({ key, code }: Pick<KeyboardEvent, 'key' | 'code'>) => key === 'Tab' || code === 'Tab'
+
 let byPointer = false
 
 /**
@@ -11,7 +14,7 @@ export function followFocusOrigin(): () => void {
     byPointer = true
   }
   const onKeyDown = (event: KeyboardEvent) => {
-    if (event.key === 'Tab') byPointer = false
+    if (isTabPress(event)) byPointer = false
   }
   window.addEventListener('pointerdown', onPointerDown, true)
   window.addEventListener('keydown', onKeyDown, true)

@@ -1,4 +1,5 @@
 import { useEffect, useLayoutEffect, useRef, type RefObject } from 'react'
+import { isTabPress } from './focus-origin.ts'
 
 interface Layer {
   holds: (target: Node) => boolean
@@ -15,8 +16,9 @@ export const isLayerOpen = () => layers.length > 0
 
 export const FOCUSABLE = 'a[href], button:not(:disabled), input:not(:disabled), textarea:not(:disabled), [tabindex="0"]'
 
-/** Lets Tab go round inside an element. */
+/** Lets Tab go round inside an element; other keys are left alone. */
 export function keepFocusInside(root: HTMLElement, event: KeyboardEvent) {
+  if (!isTabPress(event)) return
   const stops = [...root.querySelectorAll<HTMLElement>(FOCUSABLE)]
   const [first, last] = [stops[0], stops.at(-1)]
   const focused = document.activeElement
@@ -28,7 +30,7 @@ export function keepFocusInside(root: HTMLElement, event: KeyboardEvent) {
 
 function onKeyDown(event: KeyboardEvent) {
   const trap = layers.at(-1)?.focusTrap
-  if (event.key === 'Tab' && trap) keepFocusInside(trap, event)
+  if (trap) keepFocusInside(trap, event)
   if (event.key !== 'Escape' || event.isComposing) return
   event.preventDefault()
   event.stopImmediatePropagation()

@@ -40,7 +40,7 @@ function usePanelFocus(clipId: string, isWhole: boolean) {
   const panel = useRef<HTMLDivElement>(null)
   useEffect(() => {
     const onKeyDown = (event: KeyboardEvent) => {
-      if (event.key === 'Tab' && panel.current) keepFocusInside(panel.current, event)
+      if (panel.current) keepFocusInside(panel.current, event)
     }
     const before = document.activeElement
     window.addEventListener('keydown', onKeyDown, true)
