@@ -211,6 +211,12 @@ test('snippets are added, changed and deleted, and follow other windows', async 
     if (text === 'Kind regards') await page.getByRole('listitem').filter({ hasText: text }).waitFor()
   }
   await page.getByText('Another snippet has the trigger ;sig already.').waitFor()
+  // Once something is changed, it is no longer said of what stands there.
+  await trigger.press('!')
+  await page.getByText('Another snippet has the trigger ;sig already.').waitFor({ state: 'hidden' })
+  await trigger.press('Backspace')
+  await button('Add snippet').click()
+  await page.getByText('Another snippet has the trigger ;sig already.').waitFor()
   expect(await body.inputValue()).toBe('Again')
 
   await page.getByRole('tab', { name: 'Capture' }).click()

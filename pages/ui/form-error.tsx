@@ -1,4 +1,4 @@
-import { useId, useLayoutEffect, useRef } from 'react'
+import { useId, useLayoutEffect, useRef, useState } from 'react'
 
 interface FormErrorProps {
   /** Why the form was refused. */
@@ -8,29 +8,39 @@ interface FormErrorProps {
   className?: string
 }
 
-/** Says why a form was refused, and takes the user to the field that has to change. */
+/** Says why a form was refused, until the user changes something in it, and leads to the field that has to change. */
 export function FormError({ text, field, className = 'field-error' }: FormErrorProps) {
   const id = useId()
   const message = useRef<HTMLParagraphElement>(null)
+  /** The text that the user has answered by a change. */
+  const [answered, setAnswered] = useState<string | null>(null)
+  if (text === null && answered !== null) setAnswered(null)
+  const isShown = text !== null && text !== answered
+
   useLayoutEffect(() => {
-    const said = message.current
-    if (!said) return
-    const form = said.closest('form, [role="dialog"], [role="menu"]')
-    const faulty = field ? form?.querySelector<HTMLElement>(field) : null
+    const form = message.current?.closest('form, [role="dialog"], [role="menu"]')
+    if (!form) return
+    const answer = () => setAnswered(text)
+    const askAgain = () => setAnswered(null)
+    form.addEventListener('input', answer)
+    form.addEventListener('submit', askAgain)
+    const faulty = field && isShown ? form.querySelector<HTMLElement>(field) : null
     // A screen reader speaks it with the field that gets the focus; as an alert it would be heard twice.
-    said.role = !faulty || faulty === document.activeElement ? 'alert' : null
-    if (!faulty) return
-    faulty.setAttribute('aria-invalid', 'true')
-    faulty.setAttribute('aria-describedby', id)
-    faulty.focus()
+    message.current!.role = !faulty || faulty === document.activeElement ? 'alert' : null
+    faulty?.setAttribute('aria-invalid', 'true')
+    faulty?.setAttribute('aria-describedby', id)
+    faulty?.focus()
     return () => {
-      faulty.removeAttribute('aria-invalid')
-      faulty.removeAttribute('aria-describedby')
+      form.removeEventListener('input', answer)
+      form.removeEventListener('submit', askAgain)
+      faulty?.removeAttribute('aria-invalid')
+      faulty?.removeAttribute('aria-describedby')
     }
-  }, [id, text, field])
+  }, [id, text, field, isShown])
+
   if (!text) return null
   return (
-    <p ref={message} id={id} className={className}>
+    <p ref={message} id={id} className={className} hidden={!isShown}>
       {text}
     </p>
   )
