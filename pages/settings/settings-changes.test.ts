@@ -231,6 +231,7 @@ test('snippets are added, changed and deleted, and follow other windows', async 
   await button('Delete ;addr').click()
   await question.getByRole('button', { name: 'Delete snippet' }).click()
   await button('Delete ;addr').waitFor({ state: 'detached' })
+  await page.locator('button:focus[aria-label="Edit ;sig"]').waitFor()
   expect(await body.inputValue()).toBe('')
   await close()
 })

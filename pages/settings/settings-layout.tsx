@@ -97,7 +97,8 @@ function useFindKey(find: () => void) {
 
 /**
  * Keeps the place of the keyboard. A control may go while it has the focus, as after signing in, and then Tab leads
- * nowhere: the pane takes the focus. After a field that Enter leaves, WebKit's Tab would begin at the top.
+ * nowhere: what follows it takes the focus, or the pane's first control. After a field that Enter leaves, WebKit's Tab
+ * would begin at the top.
  */
 function useKeptFocus(pane: RefObject<HTMLElement | null>) {
   useEffect(() => {
@@ -107,8 +108,14 @@ function useKeptFocus(pane: RefObject<HTMLElement | null>) {
     const goOn = (event: globalThis.KeyboardEvent) => {
       if (isTabPress(event) && isLost()) last?.focus()
     }
-    const keep = new MutationObserver(() => {
-      if (isLost() && !last?.isConnected) pane.current?.querySelector<HTMLElement>(FOCUSABLE)?.focus()
+    const keep = new MutationObserver((changes) => {
+      if (!isLost() || last?.isConnected) return
+      const gone = changes.find(({ removedNodes }) => [...removedNodes].some((node) => node.contains(last)))
+      const places = [gone?.nextSibling, gone?.target].filter((place) => pane.current?.contains(place ?? null))
+      for (const place of [...places, pane.current]) {
+        const control = place instanceof Element && place.querySelector<HTMLElement>(FOCUSABLE)
+        if (control) return control.focus()
+      }
     })
     keep.observe(document.body, { childList: true, subtree: true })
     window.addEventListener('focusin', follow)
