@@ -318,8 +318,8 @@ export class ClipboardMonitor {
     } catch (error) {
       this.#isSlow = error instanceof TimeLimitError
       const failure = String(error)
-      // Ten lines a second would say no more than the first.
-      if (failure !== this.#lastFailure) console.error('[clipboard] poll failed:', error)
+      // Ten lines a second would say no more than the first, and after `stop` the library may be closed.
+      if (failure !== this.#lastFailure && !this.#isOver) console.error('[clipboard] poll failed:', error)
       this.#lastFailure = failure
       return 'failed'
     }
