@@ -161,8 +161,10 @@ describe('captions', () => {
     library.softDeleteItem(binned)
     const others = [binned, image('secret', { sensitive: true }), library.upsertItem(textClip('no picture')).id]
     for (const clip of [id, id, link.id, ...others]) captioner.enqueue(clip)
-    await passUntil(() => expect(library.search({ query: 'tabby stop' })).toHaveLength(2))
-    await pass(500)
+    const progress = vi.fn<(progress: CaptionProgress) => void>()
+    captioner.onProgress(progress)
+    await passUntil(() => expect(progress.mock.lastCall![0]).toMatchObject({ state: 'idle', remaining: 0 }))
+    expect(library.search({ query: 'tabby stop' })).toHaveLength(2)
     expect(ask).toHaveBeenCalledTimes(2)
     expect(ask.mock.calls[0]![0].image).toMatch(/^data:image\/jpeg/)
     expect(metadataOf(id)).toMatchObject({ ...captionMetadata(parseCaptionResponse('A tabby cat|pet|STOP')) })

@@ -158,7 +158,7 @@ export class ImageCaptioner {
     const { database } = deps
     const clip = database.getItem(id)
     if (!clip || database.isTrashed(id) || !isCaptionableVisualClip(clip)) return
-    if (clip.metadata.captioned === true || clip.metadata.sensitive === true) return
+    if (clip.metadata.captioned === true) return
     const picture = await this.pictureOf(clip, deps)
     if (!isPicture(picture)) {
       database.mergeItemMetadata(id, { captionError: 'no-image' })
