@@ -122,6 +122,13 @@ it('brings events to one page or all, each listener on its own', async () => {
   expect(heard).toContainEqual({ reason: 'storage full' })
 })
 
+it('brings a page that is still being loaded what was sent to it meanwhile', async () => {
+  const window = desktop.windows.create('overlay', { bounds: { x: 0, y: 0, width: 9, height: 9 } })
+  bridge.send(window, 'overlay:visibility', true)
+  const visible = new Promise((resolve) => openPage(launchOf(window)).overlay.onVisibility(resolve))
+  expect(await visible).toBe(true)
+})
+
 it('opens to nobody without the secret, from another origin or after the window is closed', async () => {
   const gone = desktop.windows.create('overlay', { bounds: { x: 0, y: 0, width: 9, height: 9 } })
   const { address, origin } = launchOf(gone)

@@ -2,11 +2,13 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, wri
 import { dirname, join } from 'node:path'
 import Database from 'better-sqlite3'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { updateSettings } from '../core/settings-store.ts'
 import { getPullCursor, setPullCursor } from '../core/sync-progress.ts'
 import { ClipboardDatabase } from '../library/clipboard-database.ts'
 import { libraryFolder, PIXEL, textClip } from '../../test/library-fixture.ts'
 import { startCore, type TestCore } from '../../test/handler-fixture.ts'
 import type { HistoryEntry } from '../library/upkeep/history-file.ts'
+import { configureMonitor } from '../services/settings-effects.ts'
 import { readHistory } from './history-transfer.ts'
 
 let core: TestCore
@@ -58,6 +60,19 @@ it('takes the history out and in again, and the shelf sees it', async () => {
   core.desktop.dialogs.answers.push(at('broken.json'))
   await expect(core.ask('data:import')).rejects.toThrow('This file is no Vellumate export.')
   expect(core.library.countActiveItems()).toBe(2)
+})
+
+it('keeps what it takes in, however old, until the user has chosen a limit', async () => {
+  configureMonitor(core.monitor, updateSettings({ historyRetentionDays: 30, historyRetentionCount: 1 }))
+  core.library.upsertItem(textClip('old', { updatedAt: Date.now() - 40 * 86_400_000 }))
+  core.library.upsertItem(textClip('new'))
+  core.desktop.dialogs.answers.push(at('out.json'), at('out.json'))
+  await core.ask('data:export')
+  await core.monitor.runRetention()
+  expect(contents()).toEqual(['new'])
+  await core.ask('data:import')
+  await core.monitor.runRetention()
+  expect(contents()).toEqual(['new', 'old'])
 })
 
 it('puts a backup in the place of the library and restarts', async () => {

@@ -1,7 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { SIGNED_OUT_STATE } from '../../packages/shared/sync-records.ts'
 import { textClip } from '../../test/library-fixture.ts'
-import { until } from '../../test/until.ts'
 import { deletionHandlers } from './deletion-handlers.ts'
 import { startCore, type TestCore } from '../../test/handler-fixture.ts'
 
@@ -51,16 +50,26 @@ it('takes what it erases out of the collections of the account, also offline', a
   expect(deleteMembership.mock.calls.slice(1)).toEqual([[trip, two!.hash]])
 })
 
-it('deletes at the next start what could still be taken back when the program ended', async () => {
+it('deletes at the next start what could still be taken back when the program ended, and nothing else', async () => {
   const [gone, stays] = ['gone', 'stays'].map(add)
+  const restart = async () => {
+    deletionHandlers(core.services)
+    await new Promise(setImmediate)
+  }
   await core.ask('clipboard:planDelete', [gone!.id])
   expect(await binned()).toEqual([])
-  deletionHandlers(core.services)
-  await until(async () => expect(await binned()).toEqual([gone!.id]))
+  await restart()
+  expect(await binned()).toEqual([gone!.id])
   await core.ask('clipboard:planDelete', [stays!.id])
   await core.ask('clipboard:planDelete', [])
-  deletionHandlers(core.services)
+  await restart()
   expect(await binned()).toEqual([gone!.id])
+
+  await core.ask('clipboard:planDelete', [stays!.id])
+  await core.ask('clipboard:deleteMany', [stays!.id])
+  await core.ask('trash:restoreAll')
+  await restart()
+  expect(await binned()).toEqual([])
 })
 
 it('clears the history once for a preview, and only while it is fresh', async () => {
@@ -122,6 +131,11 @@ it('gives the account back what it has lost, and keeps the bin when the account 
   expect(await core.ask('trash:restore', 'nowhere')).toMatchObject({ ok: false })
   expect(await core.ask('trash:restore', id)).toEqual({ ok: true })
   expect(pushRestored).toHaveBeenCalledWith([id])
+
+  await core.ask('clipboard:delete', id)
+  signIn({ restoreAllDeleted: async () => ({ restored: 0, failed: 0 }) })
+  await core.ask('trash:restoreAll')
+  expect(pushRestored.mock.calls).toEqual([[[id]], [[id]]])
 })
 
 it('always answers how many duplicate pictures went', async () => {

@@ -238,12 +238,16 @@ it('tells the account of every change that the user makes to clips, collections 
   await told('pushCollectionConfig', () => ask('collections:rename', work, 'Office'))
   await told('pushMembership', () => ask('collections:addItem', work, clip))
   await told('deleteMembership', () => ask('collections:removeItem', work, clip))
+  await told('pushCollectionConfig', () => ask('collections:reorder', [work]))
   await told('deleteCollectionConfig', () => ask('collections:delete', work))
   await told('pushSnippet', () => ask('snippets:create', ';hi', 'Hello', 'Greeting'))
   const snippet = core.library.listSnippets()[0]!.id
   await told('pushSnippet', () => ask('snippets:update', snippet, { body: 'Good morning' }))
   await told('deleteCloudSnippet', () => ask('snippets:delete', snippet))
   await told('deleteItems', () => ask('clipboard:deleteMany', [clip]))
+  const shared = { ...core.library.getItem(add('from a friend'))!, id: 'theirs' }
+  Object.assign(core.services.sharing, { isEnabled: () => true, getItem: () => shared })
+  await told('pushItem', () => ask('share:keep', shared.id))
 
   const { getState } = syncEngine
   vi.spyOn(syncEngine, 'getState').mockImplementation(() => ({ ...getState(), userId: 'ann', enabled: true }))
