@@ -12,6 +12,7 @@ import type { CoreServices } from '../../services/core-services.ts'
 import { CurrentClip } from '../paste/current-clip.ts'
 import { createAccountlessSync } from '../../sync/accountless-sync.ts'
 import type { SyncCallbacks } from '../../sync/sync-engine.ts'
+import { CloudPushSchedule } from './cloud-push-schedule.ts'
 import { createCaptureHandler, wireEvents } from './event-wiring.ts'
 import { createApprovalWatch, wireSync } from './sync-wiring.ts'
 
@@ -20,9 +21,8 @@ const library = folder.open()
 afterAll(() => folder.remove())
 beforeEach(() => void resetSettings())
 
-function capture() {
+function capture(pushes = { scheduleSyncPush: vi.fn(), forget: vi.fn() } as unknown as CloudPushSchedule) {
   const events = { toOverlay: vi.fn(), toEveryWindow: vi.fn(), toWindow: vi.fn() }
-  const pushes = { scheduleSyncPush: vi.fn(), forget: vi.fn() }
   const currentClip = new CurrentClip()
   const services = {
     library,
@@ -33,7 +33,7 @@ function capture() {
     embeddingService: { scheduleIndex: vi.fn() },
     remoteCopies: { noteLocalCopy: vi.fn(), isRemoteEcho: vi.fn(() => false) },
   } as unknown as CoreServices
-  const handle = createCaptureHandler(services, pushes as never)
+  const handle = createCaptureHandler(services, pushes)
   const copy = (content: string): ClipboardItem => {
     const clip = library.upsertItem(textClip(content))
     handle(clip)
@@ -58,6 +58,21 @@ it('smart mode takes back a copy that was replaced at once, but never an older c
   copy('and another')
   expect(library.getItem(old.id)).not.toBeNull()
   expect(library.getItem(pinned.id)).not.toBeNull()
+})
+
+it('sends no copy before it can be known where it comes from, and none that another one replaced at once', () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  updateSettings({ captureMode: 'smart', cloudSyncEnabled: true })
+  const pushItem = vi.fn(async (_clip: ClipboardItem) => {})
+  const syncEngine = { pushItem, patchItemMetadata: vi.fn() }
+  const { copy } = capture(new CloudPushSchedule({ library, syncEngine, isSyncOn: () => true }))
+  copy('half a password')
+  vi.advanceTimersByTime(1000)
+  expect(pushItem).not.toHaveBeenCalled()
+  const whole = copy('a whole sentence')
+  vi.advanceTimersByTime(60_000)
+  expect(pushItem.mock.calls).toMatchObject([[{ id: whole.id }, { handoff: true }]])
 })
 
 it('a source that becomes known late changes the clip and nothing else', () => {

@@ -47,6 +47,30 @@ it('goes on with a first download that was cut off, also with what is older than
   await until(() => expect(a.library.countActiveItems()).toBe(120))
 })
 
+it('goes on by itself with a first download whose connection was lost, and only once when it wakes up as well', async () => {
+  putClips(cloud, numbered('old', 200))
+  const a = device()
+  const losses = [0, 60]
+  cloud.refuse = (_operation, path) => {
+    if (path !== 'users/ann/clipboard' || a.library.countActiveItems() < (losses[0] ?? Infinity)) return null
+    losses.shift()
+    a.connection.isOffline = true
+    return 'unavailable'
+  }
+  await a.enable()
+  for (const isWaking of [false, true]) {
+    await until(() => expect(a.connection.isOffline).toBe(true))
+    await quiet()
+    a.connection.goOnline()
+    if (isWaking) a.on(a.connectivityRestored)
+  }
+  await until(() => expect(a.cursor()).not.toBeNull())
+  await quiet()
+  expect(a.library.countActiveItems()).toBe(200)
+  const completed = vi.mocked(console.log).mock.calls.filter(([text]) => /full pull complete/.test(text as string))
+  expect(completed).toHaveLength(1)
+})
+
 it('misses nothing when this computer has the wrong time', async () => {
   putClip(cloud, 'before')
   const now = vi.spyOn(Date, 'now').mockImplementation(() => performance.timeOrigin + performance.now() + 3_600_000)
