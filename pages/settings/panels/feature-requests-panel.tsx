@@ -35,7 +35,10 @@ export function FeatureRequestsPanel() {
       setTitle('')
       setBody('')
       setTags([])
-      setResult({ ok: true, text: 'Posted. Thanks! The board opens in your browser so you can see it.' })
+      setResult({
+        ok: true,
+        text: `Posted. Thanks!${board ? ' The board opens in your browser so you can see it.' : ''}`,
+      })
       if (board) void core().shell.openExternal(board)
     } catch (reason) {
       setResult({ ok: false, text: errorText(reason, 'Could not post. Try again.') })
