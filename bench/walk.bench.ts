@@ -23,8 +23,8 @@ import { startOwnCloud } from './own-cloud.ts'
 /**
  * Three devices of one account do whatever users do, in any order, while lines are cut, programs are killed and encryption
  * goes on and off. Each is a process of its own, with the real client library, a folder, an id, and a clock that is wrong
- * by up to a day. In the end all of them must have the same library, with every text that nobody deleted after it was
- * copied last.
+ * by up to a year. In the end all of them must have the same library, with every text that nobody deleted after it was
+ * copied last, and the next copy made on one must be there to paste on the others.
  *
  *     WALKS=200 npm run bench -- walk           # so many walks, AT_ONCE=4 of them side by side
  *     SEED=17 WALKS=1 npm run bench -- walk     # one of them again: the same steps, though never to the millisecond
@@ -39,11 +39,13 @@ const WALKS_OF_ONE_ACCOUNT = 8
 const DEVICES = 3
 const CONTENTS = 12
 const TEXTS = Array.from({ length: CONTENTS }, (_, at) => `text ${at}`)
-const WRONG_BY = [0, 0, 90_000, 3_600_000, 86_400_000]
+const WRONG_BY = [0, 0, 90_000, 3_600_000, 86_400_000, 31_536_000_000]
 /** What two devices do to one clip within less need not come out as either of them meant it. */
 const APART_MS = 1000
 /** Refused writes wait for a minute. */
 const AGREE_LIMIT_MS = 180_000
+/** So soon a copy can be pasted on the other devices. */
+const HAND_ON_LIMIT_MS = 5000
 const STORIES = 'build/walks'
 const EMAIL = 'ann@example.com'
 const PASSWORD = 'correct horse'
@@ -117,6 +119,7 @@ async function serveDevice(): Promise<void> {
       desktop.clipboard.copy({ text })
       await monitor.captureNow()
     },
+    clipboard: () => desktop.clipboard.now.text,
     state: () => syncEngine.getState(),
     wake: () => syncEngine.connectivityRestored(),
     holdings(): Holdings {
@@ -412,6 +415,21 @@ class Walk {
       if (performance.now() > end) return difference
     }
   }
+
+  /** Returns which devices do not get a new copy onto their clipboard; null when all do. */
+  async handOn(text: string, random: Random): Promise<string | null> {
+    const from = random.one(this.devices)!
+    this.tell(from.place, `copies ${text}`)
+    await from.process.ask('copy', text)
+    this.copied.add(text)
+    const end = performance.now() + HAND_ON_LIMIT_MS
+    for (;;) {
+      const clipboards = await Promise.all(this.devices.map(({ process }) => process.ask<string>('clipboard')))
+      if (clipboards.every((there) => there === text)) return null
+      if (performance.now() > end) return `a copy did not reach all clipboards: ${clipboards.join(', ')}`
+      await wait(100)
+    }
+  }
 }
 
 /** One account with its devices, which takes one walk after the other. */
@@ -453,7 +471,7 @@ class Account {
       for (let step = 0; step < STEPS; step++) await run.step(random)
       for (const device of devices) if (device.isCut) await run.cut(device, random)
       run.tell('all', 'are connected')
-      const difference = await run.agree()
+      const difference = (await run.agree()) ?? (await run.handOn(`copy of walk ${seed}`, random))
       run.tell('all', difference ?? 'agree')
       const states = await Promise.all(devices.map((device) => device.state()))
       const told = [
