@@ -100,6 +100,7 @@ test('a size of one’s own is a number of megabytes within bounds', async () =>
   await page.getByRole('button', { name: /^Skip large copies/ }).click()
   await page.getByRole('menuitemradio', { name: 'Custom…' }).click()
   const size = page.getByLabel('Custom size in megabytes')
+  await page.locator('input:focus[aria-label="Custom size in megabytes"]').waitFor()
   for (const typed of ['5000', 'many', '5']) {
     await size.fill(typed)
     await size.press('Enter')

@@ -74,13 +74,22 @@ export function commitClampedNumber(typed: string, current: number, min = -Infin
 
 interface CommitNumberInputProps extends CommitFieldProps {
   value: number
+  autoFocus?: boolean
   onCommit: (number: number) => void
   min?: number
   max?: number
 }
 
 /** A whole number that is stored when the field is left. */
-export function CommitNumberInput({ value, onCommit, min, max, className, ...rest }: CommitNumberInputProps) {
+export function CommitNumberInput({
+  value,
+  autoFocus,
+  onCommit,
+  min,
+  max,
+  className,
+  ...rest
+}: CommitNumberInputProps) {
   const { label, labelledBy, describedBy, disabled } = rest
   const pending = usePendingText(String(value), (typed) => {
     const number = commitClampedNumber(typed, value, min, max)
@@ -89,6 +98,7 @@ export function CommitNumberInput({ value, onCommit, min, max, className, ...res
   return (
     <Input
       {...pending}
+      autoFocus={autoFocus}
       inputMode="numeric"
       className={classNames('commit-field commit-number', className)}
       aria-label={label}

@@ -1,4 +1,4 @@
-import { useEffect, useRef } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import {
   capturePauseLabel,
   isCaptureMode,
@@ -128,6 +128,8 @@ function MaxItemSizeControl({ row, descId, disabled }: RowControlProps) {
   const { save } = useModel()
   const { maxItemBytes } = useAppSettings()
   const { min, max } = row.item.range ?? { min: 1, max: 1024 }
+  /** The field comes before the choice that brings it: Tab would miss it. */
+  const [wantsField, setWantsField] = useState(false)
   const keep = (bytes: number) => void save(row.item.id, { maxItemBytes: bytes })
   const isPreset = row.options.some(({ value, custom }) => !custom && value === maxItemBytes)
   const megabytes = Math.max(min, Math.round(maxItemBytes / MB))
@@ -137,6 +139,7 @@ function MaxItemSizeControl({ row, descId, disabled }: RowControlProps) {
         <span className="with-unit">
           <CommitNumberInput
             label="Custom size in megabytes"
+            autoFocus={wantsField}
             value={megabytes}
             min={min}
             max={Math.max(max, megabytes)}
@@ -152,7 +155,10 @@ function MaxItemSizeControl({ row, descId, disabled }: RowControlProps) {
         disabled={disabled}
         value={isPreset ? String(maxItemBytes) : CUSTOM}
         options={row.options.map(({ value, label, custom }) => ({ value: custom ? CUSTOM : String(value), label }))}
-        onChange={(picked) => keep(picked === CUSTOM ? FIRST_CUSTOM_BYTES : Number(picked))}
+        onChange={(picked) => {
+          setWantsField(picked === CUSTOM)
+          keep(picked === CUSTOM ? FIRST_CUSTOM_BYTES : Number(picked))
+        }}
       />
     </>
   )
