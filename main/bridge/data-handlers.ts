@@ -5,7 +5,7 @@ import { markCrashSessionClean } from '../core/crash-reporting.ts'
 import { getSettings, keepHistoryUntilChosen } from '../core/settings-store.ts'
 import { noteRestoredBackup } from '../core/sync-progress.ts'
 import { shownText } from '../core/shown-text.ts'
-import { replaceLibrary } from '../library/upkeep/restore-library.ts'
+import { replaceLibrary } from '../library/upkeep/replace-library.ts'
 import { configureMonitor } from '../services/settings-effects.ts'
 import type { CoreServices } from '../services/core-services.ts'
 import type { RequestHandlers } from './bridge-transport.ts'
@@ -75,16 +75,15 @@ export function dataHandlers(services: DataServices) {
     'data:restore': async (asking) => {
       const backup = await dialogs.openFile({ title: 'Restore Library Backup', filters: SQLITE_FILES }, asking)
       if (!backup) return false as const
-      const path = libraryPath()
-      const copy = await library.prepareRestore(backup)
+      await library.prepareRestore(backup)
       keepHistoryUntilChosen()
 
       // From here to the end nothing else runs, unless the swap fails.
       monitor.stop()
       library.close()
       try {
-        replaceLibrary(copy, path, appFolders().data)
         noteRestoredBackup()
+        replaceLibrary(library.path, 'replaced')
       } catch (error) {
         const reason = shownText(error, 'The file could not be put in place.')
         await dialogs.errorBox('Restore failed', `Vellumate restarts with the library that you had.\n\n${reason}`)

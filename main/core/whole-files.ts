@@ -1,8 +1,8 @@
-import { closeSync, fsyncSync, mkdirSync, openSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { closeSync, fsyncSync, mkdirSync, openSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { mkdir, open, rename, rm } from 'node:fs/promises'
-import { dirname } from 'node:path'
+import { dirname, join } from 'node:path'
 
-/** Ends the names of files that are still being written: what a crash leaves of them may be removed. */
+/** Ends the names of files that are still being written. */
 const UNFINISHED = '.part'
 
 let count = 0
@@ -48,6 +48,19 @@ export async function makeWhole(path: string, make: (unfinished: string) => Prom
   } catch (error) {
     await rm(unfinished, { recursive: true, force: true })
     throw error
+  }
+}
+
+/**
+ * Removes what a program that was killed left of files in this folder, or of those whose names begin so. The database
+ * engine keeps a journal beside the files that it writes.
+ */
+export function removeUnfinishedFiles(folder: string, beginning = ''): void {
+  try {
+    for (const name of readdirSync(folder))
+      if (name.startsWith(beginning) && /\.part(?:-journal)?$/.test(name)) rmSync(join(folder, name), { force: true })
+  } catch (error) {
+    console.warn(`[files] some unfinished ones stay: ${(error as Error).message}`)
   }
 }
 

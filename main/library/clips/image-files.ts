@@ -1,9 +1,9 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, rmSync, statSync } from 'node:fs'
 import { basename, dirname, join, resolve } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { ClipboardItem, ItemMetadata } from '../../../packages/shared/clip.ts'
 import { dataUrlBytes } from '../../core/pictures.ts'
-import { writeWholeFile } from '../../core/whole-files.ts'
+import { removeUnfinishedFiles, writeWholeFile } from '../../core/whole-files.ts'
 import { contentOf } from '../store/clip-content.ts'
 import { parseMetadata } from './clip-records.ts'
 import { clipRow, updateClip } from '../store/clip-table.ts'
@@ -135,7 +135,7 @@ const MIGRATION_BATCH = 50
 
 /** Gives pictures of older versions, which lie in the database, files of their own, in the background. */
 export function migrateImagesToDisk(store: Store, onProgress: (done: number, total: number) => void = () => {}): void {
-  removeUnfinishedFiles(store)
+  removeUnfinishedFiles(imageDir(store)) // A program that was killed left the beginning of a picture behind.
   const inline = "type = 'image' AND content <> ''"
   const { total } = store.get<{ total: number }>(`SELECT count(*) AS total FROM clipboard_items WHERE ${inline}`)!
   if (total === 0) return onProgress(0, 0)
@@ -158,12 +158,6 @@ export function migrateImagesToDisk(store: Store, onProgress: (done: number, tot
     }
   }
   migrate().catch((error: Error) => console.warn(`[image-migration] paused: ${error.message}`))
-}
-
-/** A program that was killed while it wrote a picture leaves the beginning of it behind. */
-function removeUnfinishedFiles(store: Store): void {
-  const folder = imageDir(store)
-  for (const name of readdirSync(folder)) if (name.endsWith('.part')) rmSync(join(folder, name), { force: true })
 }
 
 async function missingThumbnail(store: Store, id: string): Promise<string | null> {

@@ -1,6 +1,7 @@
 import { mkdirSync, readdirSync, renameSync, rmSync, statSync, utimesSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { appFolders } from '../../../platform/folders.ts'
+import { removeUnfinishedFiles } from '../../core/whole-files.ts'
 import type { ClipboardDatabase } from '../clipboard-database.ts'
 import { examineWhole } from './database-probes.ts'
 
@@ -62,7 +63,7 @@ export async function runRotatingBackup(library: ClipboardDatabase, now = Date.n
     if (!isDue(now)) return
     const folder = backupFolder()
     mkdirSync(folder, { recursive: true, mode: 0o700 })
-    for (const name of readdirSync(folder)) if (name.endsWith('.part')) rmSync(join(folder, name), { force: true })
+    removeUnfinishedFiles(folder)
 
     const path = pathFor(now)
     await library.backup(path)

@@ -17,12 +17,17 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { listBackups, runRotatingBackup, startBackupSchedule } from './backups.ts'
 import { ensureDatabaseHealthy, nativeSqliteLoadUserMessage, runBackgroundIntegrityCheck } from './database-health.ts'
 import { isNativeModuleLoadError, passesQuickCheck } from './database-probes.ts'
+import * as files from '../../core/whole-files.ts'
 import * as thread from '../store/database-thread.ts'
 import { libraryFolder, textClip } from '../../../test/library-fixture.ts'
 
 vi.mock('../store/database-thread.ts', async (original) => {
   const real = await original<typeof thread>()
   return { workOnDatabase: vi.fn(real.workOnDatabase) }
+})
+vi.mock('../../core/whole-files.ts', async (original) => {
+  const real = await original<typeof files>()
+  return { ...real, makeWhole: vi.fn(real.makeWhole) }
 })
 
 const DAY = 86_400_000
@@ -95,6 +100,15 @@ describe('before the library is opened', () => {
     writeFileSync(path, 'torn')
     expect(await ensureDatabaseHealthy(path)).toEqual({ ok: false, unrecoverable: true })
     expect(titles()).toEqual([])
+  })
+
+  it('starts with no empty library because the disk is too full for the backup', async () => {
+    await libraryWithBackups()
+    writeFileSync(path, 'torn')
+    vi.mocked(files.makeWhole).mockRejectedValueOnce(Object.assign(new Error(), { code: 'ENOSPC' }))
+    await expect(ensureDatabaseHealthy(path)).rejects.toMatchObject({ code: 'ENOSPC' })
+    expect(await ensureDatabaseHealthy(path)).toMatchObject({ ok: true, restoredFrom: listBackups()[0] })
+    expect(titles()).toEqual(['kept'])
   })
 
   it('leaves a sound library, a first start and what it cannot examine alone', async () => {

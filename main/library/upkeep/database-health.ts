@@ -1,8 +1,11 @@
-import { copyFileSync, existsSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { existsSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { copyFile } from 'node:fs/promises'
+import { basename, dirname } from 'node:path'
 import { workOnDatabase } from '../store/database-thread.ts'
-import { isDiskFull } from '../../core/whole-files.ts'
+import { isDiskFull, makeWhole, removeUnfinishedFiles } from '../../core/whole-files.ts'
 import { listBackups } from './backups.ts'
 import { examineReadable, examineWhole, opensReadable, passesQuickCheck } from './database-probes.ts'
+import { finishReplacement, replaceLibrary, setAside, successorOf } from './replace-library.ts'
 
 export { isNativeModuleLoadError } from './database-probes.ts'
 
@@ -14,41 +17,25 @@ export interface DatabaseHealthResult {
   unrecoverable?: boolean
 }
 
-const SIDE_FILES = ['-wal', '-shm']
-
 /**
- * Renames a damaged library, never deleting it. Its side files go along: the engine would write what they hold into the
- * library that comes next. Returns whether it is out of the way.
+ * Puts the newest usable backup in the place of a damaged library, which is set aside; returns the backup's path, or null
+ * when there is none. Fails when the disk is full or the library cannot be renamed, and then leaves it where it is.
  */
-function setAside(path: string): boolean {
-  const name = `${path}.corrupt-${new Date().toISOString().replace(/[:.]/g, '-')}`
-  const moved: string[] = []
-  try {
-    for (const suffix of ['', ...SIDE_FILES]) {
-      if (!existsSync(path + suffix)) continue
-      renameSync(path + suffix, name + suffix)
-      moved.push(suffix)
+async function replaceDamaged(path: string, isUsable: (backup: string) => Promise<boolean>): Promise<string | null> {
+  for (const backup of listBackups()) {
+    if (!(await isUsable(backup))) continue
+    try {
+      await makeWhole(successorOf(path), (unfinished) => copyFile(backup, unfinished))
+    } catch (error) {
+      if (isDiskFull(error)) throw error
+      console.error(`[db-durability] ${backup} could not be restored:`, error)
+      continue
     }
-    return true
-  } catch (error) {
-    console.error('[db-durability] the damaged database could not be set aside:', error)
-    for (const suffix of moved.toReversed()) renameSync(name + suffix, path + suffix)
-    return false
+    replaceLibrary(path, 'corrupt')
+    return backup
   }
-}
-
-/** Copies a backup into the library's place, whole or not at all. */
-function restore(backup: string, path: string): boolean {
-  const unfinished = `${path}.part`
-  try {
-    copyFileSync(backup, unfinished)
-    renameSync(unfinished, path)
-    return true
-  } catch (error) {
-    console.error(`[db-durability] ${backup} could not be restored:`, error)
-    rmSync(unfinished, { force: true })
-    return false
-  }
+  setAside(path, 'corrupt')
+  return null
 }
 
 /** Left beside a library that is open, and whose next start has to do without its full-text index. */
@@ -59,20 +46,21 @@ const indexMark = (path: string) => `${path}.index-damaged`
  * Returns false when that does not make it whole.
  */
 export async function repairWithoutIndex(path: string): Promise<boolean> {
-  const repaired = `${path}.repaired`
   try {
-    await workOnDatabase('copyWithoutIndex', path, repaired)
-  } catch {
-    return false // There is more to it; what is wrong has been logged.
+    await workOnDatabase('copyWithoutIndex', path, successorOf(path))
+    replaceLibrary(path, 'corrupt')
+  } catch (error) {
+    console.warn(`[db-durability] there is more to it than the index: ${(error as Error).message}`)
+    return false
   }
-  if (!setAside(path)) return false
-  renameSync(repaired, path)
   console.warn('[db-durability] the full-text index was damaged and is rebuilt; no clip was lost')
   return true
 }
 
 /** Run before the library is opened: a file that does not open makes room for the newest backup that does. */
 export async function ensureDatabaseHealthy(path: string): Promise<DatabaseHealthResult> {
+  removeUnfinishedFiles(dirname(path), basename(path))
+  finishReplacement(path)
   if (!existsSync(path)) return { ok: true }
   // A first start that ended early leaves an empty file; beside backups it is what is left of a library.
   if (statSync(path).size === 0 && listBackups().length === 0) return { ok: true }
@@ -82,10 +70,14 @@ export async function ensureDatabaseHealthy(path: string): Promise<DatabaseHealt
   if ((await examineReadable(path)) !== 'damaged') return { ok: true }
 
   console.error('[db-durability] DB would not open — attempting restore from backup')
-  if (!setAside(path)) return { ok: false, unrecoverable: true }
-  for (const backup of listBackups())
-    if ((await opensReadable(backup)) && restore(backup, path)) return { ok: true, restoredFrom: backup }
-  console.error('[db-durability] there is no usable backup; a fresh database will be started')
+  try {
+    const restoredFrom = await replaceDamaged(path, opensReadable)
+    if (restoredFrom) return { ok: true, restoredFrom }
+    console.error('[db-durability] there is no usable backup; a fresh database will be started')
+  } catch (error) {
+    if (isDiskFull(error)) throw error
+    console.error('[db-durability] the damaged database could not be set aside:', error)
+  }
   return { ok: false, unrecoverable: true }
 }
 
@@ -97,7 +89,7 @@ export interface Recovery {
 }
 
 async function recover(path: string): Promise<Recovery | null> {
-  const trial = `${path}.trial`
+  const trial = `${path}.trial.part` // Removed by the next start if this one ends early.
   try {
     await workOnDatabase('copyWithoutIndex', path, trial)
     // The library is open and goes on changing: its next start makes the copy that counts.
@@ -109,13 +101,14 @@ async function recover(path: string): Promise<Recovery | null> {
   } finally {
     rmSync(trial, { force: true })
   }
-  // Restarting into the same damaged file would never end.
-  if (!setAside(path)) return null
-  for (const backup of listBackups()) {
-    if (!(await passesQuickCheck(backup))) continue
-    return restore(backup, path) ? { restoredFrom: backup } : {}
+  try {
+    const restoredFrom = await replaceDamaged(path, passesQuickCheck)
+    return restoredFrom ? { restoredFrom } : {}
+  } catch (error) {
+    // Restarting into the same damaged file would never end.
+    console.error('[db-durability] the damaged database stays in its place:', error)
+    return null
   }
-  return {}
 }
 
 /**

@@ -1,5 +1,3 @@
-import { existsSync, mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs'
-import { join } from 'node:path'
 import { shownText } from '../../core/shown-text.ts'
 import { backfillMediaFlags } from '../clips/media-flags.ts'
 import { getRecentLightItems } from '../clips/clip-reads.ts'
@@ -9,9 +7,8 @@ import { workOnDatabase } from '../store/database-thread.ts'
 import { INDEX_TRIGGERS } from '../store/full-text-index.ts'
 import { migrate } from '../store/schema.ts'
 import { filesOf } from './library-files.ts'
+import { discardSuccessor, successorOf, waitingFiles } from './replace-library.ts'
 import { Store } from '../store/store.ts'
-
-const SIDE_FILES = ['-wal', '-shm']
 
 /** A backup may come from anywhere: triggers and views that are not our own could change what is copied from now on. */
 function removeCode({ db }: Store): void {
@@ -31,9 +28,6 @@ const REFUSALS: Record<string, string> = {
     'This backup was made on another computer and can only be opened there. To take its clips along, choose “Export” on that computer, and import the file here.',
 }
 const fault = (code: string) => Object.assign(new Error(code), { code })
-
-/** Where the files of a prepared copy wait, on the disk that they go to. */
-const filesFolder = (folder: string) => join(folder, 'restored-files')
 
 /** Opens the copy as the next start will, and reads some of it. */
 function tryOut({ folder, cipher }: Store, path: string): void {
@@ -58,61 +52,22 @@ function tryOut({ folder, cipher }: Store, path: string): void {
 const SAMPLE = 25
 
 /**
- * Copies a backup beside the library and makes sure that it is a whole library that opens here; returns the copy's path.
- * The backup is only read, the library not touched.
+ * Copies a backup beside the library, as its successor, and makes sure that it is a whole library that opens here. The
+ * backup is only read, the library not touched.
  */
-export async function prepareRestore(store: Store, backup: string): Promise<string> {
-  const copy = `${store.db.name}.restored`
+export async function prepareRestore(store: Store, backup: string): Promise<void> {
+  const copy = successorOf(store.db.name)
   try {
-    rmSync(filesFolder(store.folder), { recursive: true, force: true })
+    discardSuccessor(store.db.name)
     await workOnDatabase('copy', backup, copy)
     const findings = await workOnDatabase('quickCheck', copy)
     // The index is made from the clips, and the next start rebuilds a damaged one.
     if (findings.some((finding) => finding !== 'ok' && !/fts5/i.test(finding))) throw fault('SQLITE_CORRUPT')
     tryOut(store, copy)
-    await workOnDatabase('unpackFiles', copy, undefined, filesOf(store, filesFolder(store.folder)))
-    return copy
+    await workOnDatabase('unpackFiles', copy, undefined, filesOf(store, waitingFiles()))
   } catch (error) {
-    rmSync(filesFolder(store.folder), { recursive: true, force: true })
-    for (const left of [copy, `${copy}.part`, ...SIDE_FILES.map((suffix) => copy + suffix)])
-      rmSync(left, { force: true })
+    discardSuccessor(store.db.name)
     const reason = REFUSALS[(error as { code?: string }).code ?? ''] ?? shownText(error, '')
     throw new Error(`${reason} Your library is as it was.`, { cause: error })
-  }
-}
-
-/** Moves what a folder holds to the same places in another one. */
-function moveInto(from: string, to: string): void {
-  if (!existsSync(from)) return
-  for (const entry of readdirSync(from, { withFileTypes: true })) {
-    const [source, target] = [join(from, entry.name), join(to, entry.name)]
-    if (!entry.isDirectory()) renameSync(source, target)
-    else {
-      mkdirSync(target, { recursive: true, mode: 0o700 })
-      moveInto(source, target)
-    }
-  }
-}
-
-/**
- * Puts a prepared copy in the place of the closed library, which is kept under another name; all or nothing. `folder` is
- * the data folder, where pictures and files go.
- */
-export function replaceLibrary(copy: string, path: string, folder: string): void {
-  const aside = `${path}.replaced-${new Date().toISOString().replace(/[:.]/g, '-')}`
-  const moved: string[] = []
-  try {
-    for (const suffix of ['', ...SIDE_FILES]) {
-      if (!existsSync(path + suffix)) continue
-      renameSync(path + suffix, aside + suffix)
-      moved.push(suffix)
-    }
-    renameSync(copy, path)
-    moveInto(filesFolder(folder), folder)
-    rmSync(filesFolder(folder), { recursive: true, force: true })
-  } catch (error) {
-    for (const suffix of moved) renameSync(aside + suffix, path + suffix)
-    rmSync(copy, { force: true })
-    throw error
   }
 }

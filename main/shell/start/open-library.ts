@@ -14,7 +14,7 @@ import {
   runBackgroundIntegrityCheck,
 } from '../../library/upkeep/database-health.ts'
 import { shownText } from '../../core/shown-text.ts'
-import { isDiskFull } from '../../core/whole-files.ts'
+import { isDiskFull, removeUnfinishedFiles } from '../../core/whole-files.ts'
 import type { Desktop } from '../../../platform/desktop.ts'
 import { RESTORED_NOTICE } from './maintenance.ts'
 import { clearMarker, readMarker } from './one-time-tasks.ts'
@@ -89,8 +89,10 @@ async function openOrRestore(
 const pathOf = (databasePath: string) => databasePath || join(appFolders().data, 'vellumate.db')
 
 /** Checks the library's file, and brings back the newest backup of a damaged one. */
-export const checkLibrary = (databasePath: string): Promise<DatabaseHealthResult> =>
-  ensureDatabaseHealthy(pathOf(databasePath))
+export function checkLibrary(databasePath: string): Promise<DatabaseHealthResult> {
+  removeUnfinishedFiles(appFolders().data)
+  return ensureDatabaseHealthy(pathOf(databasePath))
+}
 
 /** Opens the library once it is checked; null when it can't be opened. */
 export async function openLibrary(
@@ -99,9 +101,10 @@ export async function openLibrary(
   checked = checkLibrary(databasePath),
 ): Promise<ClipboardDatabase | null> {
   const path = pathOf(databasePath)
-  const health = await checked
+  let health: DatabaseHealthResult
   let library: ClipboardDatabase
   try {
+    health = await checked
     library = await openOrRestore(path, health, () => new ClipboardDatabase(path, { secrets: desktop.secrets }))
   } catch (error) {
     await reportOpenFailure(desktop, error)
