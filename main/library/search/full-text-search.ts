@@ -31,8 +31,41 @@ const TERMS = /[\p{L}\p{N}\p{Co}]+/gu
 
 const quoted = (word: string): string => `"${word.replaceAll('"', '""')}"`
 
+/** English words without their endings, as the engine's own stemmer gives them: "meetings" is "meet", "studies" "studi". */
+function stemOf(store: Store, word: string): string {
+  store.db.exec(`
+    CREATE VIRTUAL TABLE IF NOT EXISTS temp.stemmed USING fts5(word, content='', tokenize='porter unicode61');
+    CREATE VIRTUAL TABLE IF NOT EXISTS temp.stems USING fts5vocab(temp, stemmed, row)`)
+  store.run('INSERT INTO temp.stemmed(rowid, word) VALUES (1, ?)', word)
+  const stem = store.get<{ term: string }>('SELECT term FROM temp.stems')?.term ?? word
+  store.run("INSERT INTO temp.stemmed(stemmed) VALUES ('delete-all')")
+  return stem
+}
+
+/** Beginnings of a word's other forms: "studi" also of "study", "hope" of "hoping". Short stems begin too much. */
+function otherForms(stem: string): string[] {
+  if (stem.length < 3) return [`${stem}e`, `${stem}ing`]
+  if (stem.endsWith('i')) return [stem.length > 3 ? stem : `${stem}e`, `${stem.slice(0, -1)}y`]
+  return stem.endsWith('e') ? [stem, `${stem.slice(0, -1)}ing`] : [stem]
+}
+
+/** What a text may hold for a word that is searched for: the word, or another form in place of its last part. */
+function beginningsOf(store: Store, typed: string): string[] {
+  const word = typed.toLowerCase()
+  const last = word.match(TERMS)?.at(-1) ?? ''
+  if (!/^\p{Script=Latin}{3,}$/u.test(last)) return [word]
+  const before = word.slice(0, word.lastIndexOf(last))
+  const all = new Set([word, ...otherForms(stemOf(store, last)).map((form) => before + form)])
+  // What begins with another one is found with it.
+  return [...all].filter((one) => ![...all].some((other) => other !== one && one.startsWith(other)))
+}
+
 /** Every word must begin a word of the clip. Quoted, no word is read as an operator. */
-const matchExpression = (words: readonly string[]): string => words.map((word) => `${quoted(word)}*`).join(' ')
+const matchExpression = (store: Store, words: readonly string[]): string =>
+  words
+    .map((word) => beginningsOf(store, word).map((form) => `${quoted(form)}*`))
+    .map((forms) => `(${forms.join(' OR ')})`)
+    .join(' AND ')
 
 /** The clips with a term that holds a text, anywhere. */
 function holdersOfTerm(store: Store, text: string): number[] {
@@ -66,7 +99,7 @@ function holdersOf(store: Store, word: string): number[] {
   return [
     // To the index many Thai vowels are marks, so one word has several terms: they must follow each other.
     ...(rest.length > 0 ? rowids(store, `${holding} AND ${LISTED}`, word, JSON.stringify(found)) : found),
-    ...rowids(store, MATCHING, matchExpression([word])),
+    ...rowids(store, MATCHING, matchExpression(store, [word])),
   ]
 }
 
@@ -164,7 +197,7 @@ export function findPage(store: Store, asked: SearchScope, query: string, limit:
   }, asked)
   // Beside other words a lone mark counts for nothing.
   const words = typed.filter((word) => !isSoughtInside(word) && plainWords(word))
-  const expression = matchExpression(words)
+  const expression = matchExpression(store, words)
   if (scope.created) {
     const { startMs, endMs } = scope.created
     const copied = rowids(store, 'SELECT rowid FROM clipboard_items WHERE created_at BETWEEN ? AND ?', startMs, endMs)

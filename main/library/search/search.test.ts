@@ -32,6 +32,32 @@ describe('search', () => {
     expect(found('re', {}, 1, 1)).toEqual(['a reminder'])
   })
 
+  it.each(['configuration', 'deployment', 'meeting', 'payment', 'running', 'security', 'keyboard'])(
+    'finds %s from its first letter to its last',
+    (word) => {
+      store(`the ${word} of today`)
+      const typed = [...word].map((_, at) => word.slice(0, at + 1))
+      expect(typed.filter((part) => found(part).length === 0)).toEqual([])
+    },
+  )
+
+  it.each([
+    ['meetings', 'meet meets meeting'],
+    ['study', 'studies studied studying'],
+    ['studies', 'study studying'],
+    ['hopes', 'hope hoped hoping'],
+    ['running', 'run runs'],
+    ['uses', 'use used using'],
+    ['happy', 'happily happiness'],
+    ['tries', 'try tried trying'],
+    ['configured', 'configure configuration'],
+    ['e-mails', 'e-mail'],
+    ['réunions', 'réunion'],
+  ])('finds other forms of %s', (word, forms) => {
+    store(...forms.split(' '))
+    expect(found(word).toSorted()).toEqual(forms.split(' ').toSorted())
+  })
+
   it.each(['say "hi', 'a-b:c*', 'x OR y', 'AND', 'one\0two', '^(near)'])('reads %j as words', (text) => {
     store(text, 'nothing of it')
     expect(found(text)).toEqual([text])
