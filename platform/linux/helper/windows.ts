@@ -132,9 +132,13 @@ class HelperWindow {
   /** The user goes to another program while this window stays. */
   #leftByFocus(): void {
     if (this.#layer || this.frame.is_active) return
+    // A busy machine brings the news late: the user may be back here before the next look.
+    this.#rememberFocused()
     GLib.timeout_add(GLib.PRIORITY_DEFAULT, FOCUS_SETTLES_MS, () => {
-      if (windows.has(this.id) && this.frame.get_visible()) this.#rememberFocused()
-      return GLib.SOURCE_REMOVE
+      if (!windows.has(this.id) || !this.frame.get_visible()) return GLib.SOURCE_REMOVE
+      this.#rememberFocused()
+      const isStillNamed = Gdk.Screen.get_default()!.get_active_window() === this.frame.get_window()
+      return isStillNamed && !this.frame.is_active ? GLib.SOURCE_CONTINUE : GLib.SOURCE_REMOVE
     })
   }
 
