@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { SIGNED_OUT_STATE, type ShareLink } from '../../packages/shared/sync-records.ts'
 import { startPages } from '../../test/page-fixture.ts'
 
 let pages: Awaited<ReturnType<typeof startPages>>
@@ -78,6 +79,37 @@ test('search by meaning says what it lacks', async () => {
   await row.getByText('the language model is missing').waitFor()
   await row.getByRole('switch').click()
   await row.getByText('the language model is missing').waitFor({ state: 'detached' })
+  await close()
+})
+
+test('shared links stay on the list when it cannot be fetched anew', async () => {
+  const now = Date.now()
+  const link: ShareLink = {
+    id: 'x'.repeat(22),
+    kind: 'text',
+    size: 9,
+    createdAt: now,
+    expiresAt: now + 9e7,
+    views: 0,
+    revoked: false,
+    takenDown: false,
+  }
+  let isOnline = true
+  const { page, close } = await open('/settings?setting=shared-links', {
+    answers: {
+      'sync:getState': () => ({ ...SIGNED_OUT_STATE, userId: 'u1' }),
+      'shareLinks:list': () =>
+        isOnline
+          ? { ok: true, links: [link], active: 1, maxActive: 50 }
+          : { ok: false, reason: 'error', error: 'No connection.' },
+    },
+  })
+  const revoke = page.getByRole('button', { name: /^Revoke Text link/ })
+  await revoke.waitFor({ timeout: 10_000 })
+  isOnline = false
+  await page.getByRole('button', { name: 'Refresh' }).click()
+  await page.getByText('No connection.').waitFor()
+  expect(await revoke.count()).toBe(1)
   await close()
 })
 

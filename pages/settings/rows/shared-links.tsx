@@ -43,8 +43,10 @@ export function SharedLinksControl({ row }: RowControlProps) {
         .shareLinks.list()
         .catch((reason: unknown) => ({ ok: false as const, reason: 'error', error: errorText(reason, 'Try again.') }))
         .then((answer) => {
-          setList(answer.ok ? answer : { links: [], active: 0, maxActive: 0 })
-          setSignedOut(!answer.ok && answer.reason === 'signin')
+          const isOut = !answer.ok && answer.reason === 'signin'
+          // Links that cannot be listed now are as open as before.
+          setList((known) => (answer.ok ? answer : isOut ? null : known))
+          setSignedOut(isOut)
           setError(answer.ok || answer.reason === 'signin' ? null : answer.error)
         }),
     [],
@@ -93,8 +95,8 @@ export function SharedLinksControl({ row }: RowControlProps) {
           </button>
         </p>
       )}
-      {!list && <p className="source-hint">Loading…</p>}
-      {list?.links.length === 0 && !isSignedOut && <p className="source-hint">No shared links yet.</p>}
+      {!list && !isSignedOut && !error && <p className="source-hint">Loading…</p>}
+      {list?.links.length === 0 && <p className="source-hint">No shared links yet.</p>}
       {list && list.links.length > 0 && (
         <ul className="shared-links" aria-label="Shared links">
           {list.links.map((link) => {
