@@ -122,6 +122,8 @@ export function SettingsSearch({ context, query, onQuery, onPick, ref }: Setting
               id={`${id}-${i}`}
               role="option"
               tabIndex={-1}
+              // WebKit would join the marked part of a word to what follows.
+              aria-label={`${title} ${note}`}
               aria-selected={i === spoken}
               data-active={i === active || undefined}
               onPointerMove={() => setActive(i)}
