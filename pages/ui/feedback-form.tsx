@@ -38,7 +38,9 @@ export function FeedbackForm({ onSuccess, compact = false }: FeedbackFormProps) 
   const [error, setError] = useState<string | null>(null)
   const change = (part: Partial<Written>) => setWritten((last) => ({ ...last, ...part }))
   const { category, description, whyItMatters } = written
-  const isComplete = category !== '' && [description, whyItMatters].every((text) => text.trim().length >= MIN_LENGTH)
+  const lengths = [description, whyItMatters].map((text) => text.trim().length)
+  const isComplete = category !== '' && lengths.every((length) => length >= MIN_LENGTH)
+  const isShort = lengths.some((length) => length > 0 && length < MIN_LENGTH)
 
   useEffect(() => {
     if (step !== 'sent') return
@@ -118,7 +120,11 @@ export function FeedbackForm({ onSuccess, compact = false }: FeedbackFormProps) 
       <Button type="submit" busy={step === 'sending'} disabled={!isComplete}>
         {step === 'sending' ? 'Sending…' : 'Submit feedback'}
       </Button>
-      <p className="field-hint">Includes your account, device, and app version to help us debug.</p>
+      <p className="field-hint">
+        {isShort
+          ? `Each answer needs at least ${MIN_LENGTH} characters.`
+          : 'Includes your account, device, and app version to help us debug.'}
+      </p>
     </form>
   )
 }

@@ -112,7 +112,8 @@ test('the guide comes once to who has signed in, with a new code at each showing
 test('feedback is there for who has an account, and its panel forgets what was not sent', async () => {
   const { page, push, button, close } = await openShelf({ answers: { 'sync:getState': () => ACCOUNT } })
   await button('Send feedback').click()
-  await page.getByLabel("What's going on? *").fill('The shelf is too quick.')
+  await page.getByLabel("What's going on? *").fill('Too quick')
+  await page.getByText('Each answer needs at least 10 characters.').waitFor()
   await button('Close feedback form').click()
   await button('Send feedback').click()
   expect(await page.getByLabel("What's going on? *").inputValue()).toBe('')
