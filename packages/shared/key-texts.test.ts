@@ -15,6 +15,8 @@ describe('a recovery code', () => {
     'DJN641B5-XAA4F9X4-FXKE',
     'D J N 6 4 1 B 5 X A A 4 F 9 X 4 F X K E',
     'code=djn641b5xaa4f9x4fxke',
+    'without a mixed group: wear 2041 bkhz heat maps',
+    'wearmbkhztheatmapsqr',
   ])('is known in %j', (text) => {
     expect(holdsRecoveryCode(text)).toBe(true)
   })
@@ -27,6 +29,8 @@ describe('a recovery code', () => {
     '00000000: 7768 6174 206e 6577 7320 616e',
     'aB3xefghJKmnpqrs1234',
     'december 202412231030',
+    'they were here that Xmas',
+    'gattccggtacaggtccata',
   ])('is not seen in %j', (text) => {
     expect(holdsRecoveryCode(text)).toBe(false)
   })

@@ -5,20 +5,22 @@ const RECOVERY_CODE = /\b[\dA-Z]{4}(?:-[\dA-Z]{4}){4}\b/
 
 /**
  * The code opens the account also as people write it down: in small letters, with blanks, dots or numbered lines
- * between the groups, or with nothing. Short words and hex dumps look the same, but words don't mix letters and digits,
- * and dumps end at "f".
+ * between the groups, or with nothing. Short words and hex dumps look the same, but words have vowels and don't mix
+ * letters and digits, and dumps end at "f".
  */
 const SYMBOL = String.raw`[\da-hjkmnp-tv-z]`
 const GROUP = `${SYMBOL}{4}`
 const GAP = String.raw`(?:[\s._/:|–—-]{1,3}|\s\d[.)]\s)`
-const HAS_MIXED_GROUP = String.raw`(?=(?:${GROUP}${GAP}){0,4}(?:\d{1,3}[a-z]|[a-z]{1,3}\d))`
+const CONSONANT = '[b-df-hjkmnp-tv-xz]'
+const HAS_NO_WORD = String.raw`(?=(?:${GROUP}${GAP}){0,4}(?:\d{1,3}[a-z]|[a-z]{1,3}\d|${CONSONANT}{4}))`
 const IS_NO_DUMP = String.raw`(?=[\da-f\s._/:|–—-]{0,23}[g-z])`
 const NOTED_CODE = new RegExp(
-  String.raw`(?<![a-z\d])${HAS_MIXED_GROUP}${IS_NO_DUMP}${GROUP}(?:${GAP}${GROUP}){4}(?![a-z\d])`,
+  String.raw`(?<![a-z\d])${HAS_NO_WORD}${IS_NO_DUMP}${GROUP}(?:${GAP}${GROUP}){4}(?![a-z\d])`,
   'i',
 )
+/** Genes are spelled with "acgtn" alone, often in twenties. */
 const JOINED_CODE =
-  /\b(?=\d*[A-Za-z])(?=[A-Za-z]*\d)(?=[\dA-Fa-f]*[G-Zg-z])(?:[\dA-HJKMNP-TV-Z]{20}|[\da-hjkmnp-tv-z]{20})\b/
+  /\b(?=\d*[A-Za-z])(?=[A-Za-z]*(?:\d|[b-df-hj-np-tv-xzB-DF-HJ-NP-TV-XZ]{5}))(?=[\dA-Ga-gNTnt]*[H-MP-SV-Zh-mp-sv-z])(?:[\dA-HJKMNP-TV-Z]{20}|[\da-hjkmnp-tv-z]{20})\b/
 
 const LONGEST_CODE = 100
 
