@@ -3,6 +3,7 @@ import { spawnHelperAhead } from '../platform/linux/spawn-helper.ts'
 
 // Meant for this process: the user's programs, which are opened from here, are to keep theirs.
 delete process.env.MALLOC_ARENA_MAX
+delete process.env.MALLOC_MMAP_THRESHOLD_
 
 const helper = process.platform === 'linux' ? spawnHelperAhead() : undefined
 const { run } = await import('./program.ts')

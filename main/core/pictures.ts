@@ -4,7 +4,12 @@ import { Limiter } from './limiter.ts'
 import { runTool } from './processes.ts'
 
 /** Loaded with the first picture: the program starts sooner without the codecs. */
-const loadSharp = async () => (await import('sharp')).default
+async function loadSharp() {
+  const { default: sharp } = await import('sharp')
+  // It would keep the last hundred steps of its work, which no later picture shares.
+  sharp.cache(false)
+  return sharp
+}
 
 /** For a process that hangs: one that only takes long with a picture ends by itself. */
 const DRAWING_LIMIT_MS = 60_000

@@ -48,7 +48,8 @@ function join(parts: Uint8Array[]): Uint8Array[] {
 const CALL_BYTES = 4096
 const QUIET_MS = 2000
 const WORTH_IT_BYTES = 1 << 20
-const TOO_MUCH_BYTES = 1 << 23
+/** Collected also in use: what more of it takes lies in pieces afterwards, which the system never gets back. */
+const TOO_MUCH_BYTES = 1 << 21
 let garbage = 0
 let lastUse = 0
 
