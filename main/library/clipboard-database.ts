@@ -13,7 +13,7 @@ import * as updates from './clips/clip-updates.ts'
 import { exactHash, hashOf, separatePictures } from './clips/picture-hashes.ts'
 import { prepareCopy } from './clips/prepared-copy.ts'
 import { findSamePicture } from './clips/same-picture.ts'
-import { isOfFormerAccount, leaveToAccount, renameFormerAccount } from './upkeep/former-accounts.ts'
+import { isOfFormerAccount, leaveToAccount, leaveWhatIsAhead, renameFormerAccount } from './upkeep/former-accounts.ts'
 import { filesOf } from './upkeep/library-files.ts'
 import { prepareRestore } from './upkeep/restore-library.ts'
 import { seedSystemCollections } from './collections/collection-seeds.ts'
@@ -237,6 +237,7 @@ export class ClipboardDatabase {
 
   // Accounts that were signed in before
   readonly leaveToAccount = this.on(leaveToAccount)
+  readonly leaveWhatIsAhead = this.on(leaveWhatIsAhead)
   readonly renameFormerAccount = this.on(renameFormerAccount)
   readonly isOfFormerAccount = this.on(isOfFormerAccount)
 

@@ -239,7 +239,7 @@ export function createSyncLifecycle(context: SyncContext): SyncLifecycle {
     connectivityRestored,
     forgetAccount() {
       endConnectionWatch()
-      if (session.user) noteSignOut(session.user.uid)
+      if (session.user) noteSignOut(context.library, session.user.uid)
       recoverableAgainAt = 0
       context.blockedWritesUntil = 0
       context.historyUpload.forgetAccount()

@@ -41,6 +41,24 @@ function* leave(store: Store, account: string, until: number): Generator<void, v
   }
 }
 
+/**
+ * An account leaves, and some of its things are dated later than this moment, by a clock that goes ahead: told apart by
+ * their times, they would count as the next account's.
+ */
+export function leaveWhatIsAhead(store: Store, account: string, now: number): void {
+  for (const [table, time] of [
+    ['snippets', 'updated_at'],
+    ['(SELECT * FROM collections WHERE is_system = 0)', 'created_at'],
+    ['clipboard_items', 'updated_at'],
+  ])
+    store.run(
+      `INSERT OR REPLACE INTO former_accounts SELECT id, ?, ${time} FROM ${table} AS thing WHERE ${time} > ?
+       AND NOT EXISTS (SELECT 1 FROM former_accounts AS left WHERE left.id = thing.id AND left.until >= thing.${time})`,
+      account,
+      now,
+    )
+}
+
 /** Another account signs in here: what is in the library belongs to the one before, unless it is used again. */
 export async function leaveToAccount(store: Store, account: string, until: number): Promise<void> {
   await inSlices(store, leave(store, account, until))

@@ -2,16 +2,35 @@ import type { CloudUser } from '../../cloud/cloud.ts'
 import { PersistedStore } from '../../core/persisted-store.ts'
 import type { ClipboardDatabase } from '../../library/clipboard-database.ts'
 
-const store = new PersistedStore<{
-  /** The account that this library was synced with last. */
+interface Leaving {
   userId: string
+  at: number
+}
+
+const store = new PersistedStore<{
+  /** The account that has the library now; empty after it has signed out. */
+  userId: string
+  /** When it did, where an older version has noted that. */
   leftAt: number
+  /** Who has had the library before, in their order, so long as what is theirs has not been told apart. */
+  left: Leaving[]
   /** The accounts that were signed in here, by their addresses. */
   ids: Record<string, string>
-}>('sync-account', { userId: '', leftAt: 0, ids: {} })
+}>('sync-account', { userId: '', leftAt: 0, left: [], ids: {} })
+
+/** Also who never signed out, as when a session has ended, and finds another account here. */
+function leavings(next: string, now: number): Leaving[] {
+  const { userId, leftAt, left } = store.read()
+  return userId && (leftAt || userId !== next) ? [...left, { userId, at: leftAt || now }] : left
+}
 
 /** What is copied from now on belongs to the account that signs in next. */
-export const noteSignOut = (userId: string) => store.update({ userId, leftAt: Date.now() })
+export function noteSignOut(library: ClipboardDatabase, userId: string, now = Date.now()): void {
+  const before = leavings(userId, now)
+  if (before.at(-1)?.userId === userId) before.pop()
+  library.leaveWhatIsAhead(userId, now)
+  store.update({ userId: '', leftAt: 0, left: [...before, { userId, at: now }] })
+}
 
 /**
  * Nothing that another person's account has left in the library goes up to this one. To be awaited before sync begins.
@@ -22,12 +41,20 @@ export async function takeOverLibrary(
   library: ClipboardDatabase,
   { uid, email }: Pick<CloudUser, 'uid' | 'email'>,
 ): Promise<boolean> {
-  const { userId, leftAt, ids } = store.read()
+  const { userId: owner, ids } = store.read()
   const address = email.toLowerCase()
   const former = ids[address] ?? uid
-  if (userId === uid && leftAt === 0 && former === ids[address]) return false
+  const left = leavings(uid, Date.now())
+  if (owner === uid && left.length === 0 && former === ids[address]) return false
   if (former !== uid) library.renameFormerAccount(former, uid)
-  if (userId && userId !== uid && userId !== former) await library.leaveToAccount(userId, leftAt || Date.now())
-  store.update({ userId: uid, leftAt: 0, ids: address ? { ...ids, [address]: uid } : ids })
+  // A sign-out meanwhile is noted behind these.
+  store.update({ userId: uid, leftAt: 0, left })
+  const isOwn = ({ userId }: Leaving) => userId === uid || userId === former
+  if (!left.every(isOwn)) for (const one of left) await library.leaveToAccount(isOwn(one) ? uid : one.userId, one.at)
+  const isDone = (one: Leaving) => left.some(({ userId, at }) => userId === one.userId && at === one.at)
+  store.update({
+    left: store.read().left.filter((one) => !isDone(one)),
+    ids: address ? { ...store.read().ids, [address]: uid } : ids,
+  })
   return former !== uid
 }

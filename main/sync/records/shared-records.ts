@@ -118,13 +118,17 @@ export function createSharedRecords<Item>(context: SyncContext, kind: SharedReco
   }
 
   /** A few milliseconds at a time; returns whether anything has changed here. */
-  function* take(userId: string, { documents, changes: news, fromCache }: QuerySnapshot): Generator<void, boolean> {
+  function* take(
+    { userId, isCurrent }: Listening,
+    { documents, changes: news, fromCache }: QuerySnapshot,
+  ): Generator<void, boolean> {
     const state = exchangedWith(userId)
     const { known, changes } = state
     const here = kind.all()
     let isChanged = false
     for (const { kind: change, document } of news) {
       yield
+      if (!isCurrent()) return isChanged
       if (change !== 'removed' && takeOne(state, document, here.get(document.id))) isChanged = true
     }
     // Without a connection a missing document means nothing.
@@ -133,6 +137,7 @@ export function createSharedRecords<Item>(context: SyncContext, kind: SharedReco
     const there = new Set(documents.map(({ id }) => id))
     for (const id of [...known.keys()].filter((one) => !there.has(one))) {
       yield
+      if (!isCurrent()) return isChanged
       kind.remove(id)
       known.delete(id)
       changes.delete(id)
@@ -145,13 +150,15 @@ export function createSharedRecords<Item>(context: SyncContext, kind: SharedReco
     return isChanged
   }
 
-  async function receive({ userId, isCurrent }: Listening, snapshot: QuerySnapshot): Promise<void> {
+  async function receive(listening: Listening, snapshot: QuerySnapshot): Promise<void> {
+    const { userId, isCurrent } = listening
     if (!isCurrent()) return
     const state = exchangedWith(userId)
     const before = state.known.size
-    const isChanged = await runInSlices(take(userId, snapshot))
+    const isChanged = await runInSlices(take(listening, snapshot))
     if (snapshot.changes.length > 0 || state.known.size !== before) save(state)
     if (isChanged) kind.tell()
+    if (!isCurrent()) return
     isUpToDate = !snapshot.fromCache
     if (state.changes.size > 0) void send(userId)
   }

@@ -27,6 +27,7 @@ import { clipFields, clipsOf, keyFor, mergeClipboardDoc, sealClip } from '../doc
 import { createClipWrite } from './clip-write.ts'
 import { repairInflatedCloudTimestamps } from '../documents/cloud-timeline-repair.ts'
 import type { CloudDocuments } from '../../cloud/cloud.ts'
+import { unreachable } from '../../cloud/cloud-failures.ts'
 import { holdsClip } from '../documents/deleted-documents.ts'
 import { createReservations } from '../documents/reservations.ts'
 import { runningSync, type ClipPush, type SyncContext } from '../sync-context.ts'
@@ -55,6 +56,7 @@ const UNSENT_MS = 10_000
 
 interface RunningWrite {
   promise: Promise<void>
+  userId: string | undefined
   /** Of the clip as it is being written, and to whom; empty for a write that carries only a part of it. */
   signature: string
 }
@@ -72,7 +74,7 @@ export function createClipPush(context: SyncContext): ClipPush {
 
   async function runAlone(id: string, signature: string, write: () => Promise<void>): Promise<void> {
     unwritten.delete(id)
-    const running = { promise: write(), signature }
+    const running = { promise: write(), userId: session.user?.uid, signature }
     inflightWrites.set(id, running)
     try {
       await running.promise
@@ -90,12 +92,15 @@ export function createClipPush(context: SyncContext): ClipPush {
 
   /** A write asked for while another one of the clip runs follows it, with the clip as it is by then. */
   async function writeItemToCloud(clip: ClipboardItem, allowHandoff = false): Promise<void> {
+    const userId = session.user?.uid
     // Deleted and copied again at once: the copy has to arrive last.
     await context.deletion.whenDeleted(clip.hash)
     for (let next = clip; ;) {
+      // What was for the account that was signed in before waits until it is back.
+      if (session.user?.uid !== userId) throw unreachable()
       const running = inflightWrites.get(clip.id)
       if (!running) return runAlone(clip.id, signatureNow(next), () => writeItemToCloudNow(next, allowHandoff))
-      await running.promise
+      await (running.userId === userId ? running.promise : running.promise.catch(() => {}))
       const stored = library.getItem(clip.id)
       if (!stored || library.isTrashed(clip.id)) return
       if (signatureNow(stored) === running.signature && !hasUnsentCopy(stored)) return
