@@ -250,6 +250,20 @@ describe('deleting', () => {
     vi.unstubAllGlobals()
   })
 
+  test('promises no way back for clips that people share', async () => {
+    const clips = sampleClips(2).map((clip, place) => ({
+      ...clip,
+      metadata: { shared: true },
+      collectionIds: [place === 0 ? 'shared-with-me' : 'sc-1'],
+    }))
+    await startList({ clips })
+    const said = clips.map(({ id }) => {
+      deleteWithUndo([id])
+      return store.getState().toast?.message
+    })
+    expect(said).toEqual(['Deleted for good', 'Deleted for everyone who shares this collection'])
+  })
+
   test('a clip copied again right after its deletion stays', async () => {
     const { core, push } = await startList()
     deleteWithUndo(['clip-5'])

@@ -1,4 +1,5 @@
 import type { ClipboardListItem } from '../../../packages/shared/clip.ts'
+import { isSharedAlbumId, isSharedClipItem } from '../../../packages/shared/cloud-clips.ts'
 import { clipShelfRecency } from '../../../packages/shared/shelf-rules.ts'
 import { core, errorText } from '../../bridge/vellumate.ts'
 import { useAppStore } from '../../store/app-store.ts'
@@ -115,6 +116,17 @@ function neighbourOf(selectedId: string | null, items: readonly ClipboardListIte
   return items.slice(place + 1).find(stays) ?? items.slice(0, Math.max(0, place)).findLast(stays)
 }
 
+/** What people share has no Recently Deleted: after the undo it is gone. */
+function whereGone(clips: readonly ClipboardListItem[], count: number): string {
+  const several = count > 1 ? `${count} clips ` : ''
+  if (clips.some(isSharedClipItem)) {
+    const isOfAll = clips.some(({ collectionIds }) => collectionIds.some(isSharedAlbumId))
+    return `Deleted ${several}for ${isOfAll ? 'everyone who shares this collection' : 'good'}`
+  }
+  const moved = `Moved ${several}to Recently Deleted`
+  return shouldExplainDelete() ? `${moved} — restore from Settings within 30 days` : moved
+}
+
 /** Takes clips off the shelf at once, and from the library a little later unless the user wants them back. */
 export function deleteWithUndo(idList: readonly string[]) {
   // The placeholder of a copy under way is no clip yet.
@@ -145,7 +157,5 @@ export function deleteWithUndo(idList: readonly string[]) {
   for (const id of ids) removeItem(id)
   clearSelection()
 
-  const moved = ids.size > 1 ? `Moved ${ids.size} clips to Recently Deleted` : 'Moved to Recently Deleted'
-  const message = shouldExplainDelete() ? `${moved} — restore from Settings within 30 days` : moved
-  setToast({ message, actionLabel: 'Undo', onAction: undoDelete, durationMs: UNDO_MS })
+  setToast({ message: whereGone(clips, ids.size), actionLabel: 'Undo', onAction: undoDelete, durationMs: UNDO_MS })
 }
