@@ -1,7 +1,7 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { DEFAULT_SETTINGS } from '../../packages/shared/app-settings.ts'
+import { DEFAULT_SETTINGS, type AppSettings } from '../../packages/shared/app-settings.ts'
 import type * as crashReporting from '../core/crash-reporting.ts'
 import { setCrashReportingEnabled } from '../core/crash-reporting.ts'
 import { PersistedStore } from '../core/persisted-store.ts'
@@ -56,6 +56,17 @@ it('applies what somebody else writes into the settings’ file, as a whole and 
   await until(() => expect(core.syncTrayVisibility).toHaveBeenCalledWith(false))
   expect(toldSettings()).toHaveLength(2)
   stop()
+})
+
+it('describes pictures only while that was agreed to since AI was last turned on', async () => {
+  const change = async (partial: object) => {
+    const { aiEnabled, aiImageCaptions } = (await core.ask('settings:update', partial)) as AppSettings
+    return [aiEnabled, aiImageCaptions]
+  }
+  expect(await change({ aiEnabled: true, aiImageCaptions: true })).toEqual([true, true])
+  expect(await change({ aiEnabled: true })).toEqual([true, true])
+  expect(await change({ aiEnabled: false })).toEqual([false, false])
+  expect(await change({ aiEnabled: true })).toEqual([true, false])
 })
 
 it('stores nothing that is no setting or no value for it', async () => {

@@ -75,7 +75,10 @@ export function createSettingsChanges(services: CoreServices): SettingsChanges {
     const before = getSettings()
     const retentionChanges = retentionPatchChanges(before, partial)
     const isShelfNew = ['shelfLayout', 'shelfSizePercent', 'cardSize'].some((key) => key in partial)
+    const isAiSwitched = partial.aiEnabled !== undefined && partial.aiEnabled !== before.aiEnabled
     const patch = {
+      // Without AI no picture is described, and who turns it on again has agreed to that only if it is asked for too.
+      ...(isAiSwitched && { aiImageCaptions: false }),
       ...partial,
       ...(retentionChanges && { historyRetentionSetAt: Date.now() }),
       ...(isShelfNew && { windowWidth: 0, windowHeight: 0 }),
