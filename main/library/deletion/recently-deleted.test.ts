@@ -113,3 +113,24 @@ test('a clock that leaps ahead erases nothing for a day, in which it can be put 
   expect(await age(year + DAY)).toMatchObject([{ id: 'old' }])
   expect(library.getAllItemIds()).toEqual([])
 })
+
+test('clips copied while the clock was ahead come back with it, in their order', async () => {
+  const year = T + 365 * DAY
+  const age = (now: number) => library.enforceRetention({ maxDays: 0, maxCount: 0 }, now)
+  const times = () => library.getAllItems().map(({ title, updatedAt, createdAt }) => [title, updatedAt, createdAt])
+  add('before', { updatedAt: T })
+  await age(T)
+  for (const [at, name] of ['ahead', 'ahead too'].entries())
+    add(name, { updatedAt: year + at, createdAt: year + at, metadata: { contentEventAt: year + at } })
+  await age(year + 2000)
+  add('after', { updatedAt: year + 2, createdAt: T + 5000 })
+  await age(T - DAY) // Earlier than ever: this clock is wrong as well.
+  expect(times()[0]).toEqual(['after', year + 2, T + 5000])
+  await age(T + 7000)
+  expect(times()).toEqual([
+    ['after', T + 5000, T + 5000],
+    ['ahead too', T + 4999, T + 4999],
+    ['ahead', T + 4998, T + 4998],
+    ['before', T, expect.any(Number)],
+  ])
+})
