@@ -115,7 +115,7 @@ async function startUp(
   services.overlay.ensureOverlayWindow()
   if (!settings.hasOnboarded || Date.now() - getBackupRestoredAt() < RESTART_LIMIT_MS) showShelfSoon(services)
   running.timers.push(armMaintenance(services))
-  void keepOpenAtLogin(desktop)
+  keepOpenAtLogin(desktop).catch((error: Error) => console.warn('[startup] no log-in item kept:', error.message))
   services.syncTrayVisibility(getSettings().showTrayIcon)
   running.timers.push(watchSystem(services), changes.watchFile())
   answerLaunches(desktop, services)
