@@ -90,6 +90,34 @@ it('shows what others share, whatever they wrote, and takes each clip out where 
   expect(inbox()).toEqual([])
 })
 
+it('shares a collection with those who belong to it, while they do', async () => {
+  const cloud = await startCloud()
+  const shelfOf = async (email: string) => {
+    const client = await cloud.client(email)
+    const shelf = createShareSync({ syncEngine: engineOf(client), library })
+    shelf.startIfNeeded()
+    return { ...shelf, uid: client.identity.user!.uid }
+  }
+  const [owner, guest] = [await shelfOf('ann@example.com'), await shelfOf('ben@example.com')]
+  const { id } = (await owner.createCollection('Trip')).collection
+  const seen = () => guest.search({ collectionId: id, query: '' }).map(({ content }) => content)
+  await owner.shareToCollection(id, library.upsertItem(textClip('Tickets')))
+  for (let time = 0; time < 2; time++) {
+    await owner.addMember(id, 'ben@example.com')
+    await until(() => expect(seen()).toEqual(['Tickets']))
+    await until(() => expect(guest.albumCollections()).toMatchObject([{ name: 'Trip', memberCount: 2 }]))
+    await expect(guest.deleteItem(guest.search({ collectionId: id, query: '' })[0]!.id)).rejects.toThrow(
+      'Only the owner',
+    )
+    await owner.removeMember(id, guest.uid)
+    await until(() => expect(guest.albumCollections()).toEqual([]))
+    expect(seen()).toEqual([])
+    await expect(guest.shareToCollection(id, library.upsertItem(textClip('Late')))).rejects.toThrow('Only the owner')
+  }
+  for (const shelf of [owner, guest]) shelf.stop()
+  await cloud.close()
+})
+
 it('sends no secret, no paths and nothing that is too large to a person', async () => {
   const sent = vi.fn()
   server.functions.sendToInbox = (data: unknown) => void sent(data)

@@ -66,10 +66,33 @@ export function sharingFunctions(accounts: Accounts, documents: Documents, root:
     return account
   }
 
+  const peopleOf = (collectionId: string) => {
+    const shared = { from: [{ collectionId: 'members' }], orderBy: [] }
+    return documents.query(`${root}shared_collections/${collectionId}`, shared).map(({ fields }) => ({
+      uid: fields.uid?.stringValue ?? '',
+      role: fields.role?.stringValue,
+    }))
+  }
+
+  /** The owner decides who belongs to a collection and what stays in it; the others only of themselves and their clips. */
+  function allow(collectionId: string, { uid }: Account, isOwn = false): void {
+    const me = peopleOf(collectionId).find((one) => one.uid === uid)
+    if (!me || (me.role !== 'owner' && !isOwn))
+      throw new Refusal('PERMISSION_DENIED', 'Only the owner of the collection can do that.')
+  }
+
+  function countPeople(collectionId: string): void {
+    const people = peopleOf(collectionId)
+    for (const { uid } of people)
+      write(`users/${uid}/shared_memberships/${collectionId}`, { memberCount: people.length })
+  }
+
   function join(collectionId: string, name: string, { uid, email }: Account, role: string): void {
+    if (peopleOf(collectionId).some((one) => one.uid === uid)) return
     const joinedAt = Date.now()
-    write(`users/${uid}/shared_memberships/${collectionId}`, { collectionId, name, role, joinedAt, memberCount: 1 })
     write(`shared_collections/${collectionId}/members/${uid}`, { uid, email, role, addedAt: joinedAt })
+    write(`users/${uid}/shared_memberships/${collectionId}`, { collectionId, name, role, joinedAt })
+    countPeople(collectionId)
   }
 
   const names = new Map<string, string>()
@@ -94,9 +117,10 @@ export function sharingFunctions(accounts: Accounts, documents: Documents, root:
       return { user: account ? { uid: account.uid, email: account.email } : null }
     },
     sendToInbox({ recipientUid, item }, account) {
-      write(`users/${recipientUid}/inbox/${randomBytes(8).toString('hex')}`, { ...item, ...signedBy(account) })
       const to = accounts.byId(recipientUid)
-      const known = { uid: recipientUid, email: to?.email ?? '', lastSharedAt: Date.now() }
+      if (!to) throw new Refusal('NOT_FOUND', 'This person no longer uses Vellumate.')
+      write(`users/${recipientUid}/inbox/${randomBytes(8).toString('hex')}`, { ...item, ...signedBy(account) })
+      const known = { uid: recipientUid, email: to.email, lastSharedAt: Date.now() }
       write(`users/${account.uid}/share_people/${recipientUid}`, known)
     },
     deleteInboxItem: ({ itemId }, { uid }) => void remove(`users/${uid}/inbox/${itemId}`),
@@ -106,18 +130,26 @@ export function sharingFunctions(accounts: Accounts, documents: Documents, root:
       join(id, name, account, 'owner')
       return { collection: { id, name } }
     },
-    addSharedMember: ({ collectionId, email }) =>
-      join(collectionId, names.get(collectionId) ?? '', person(email), 'member'),
-    removeSharedMember({ collectionId, memberUid }) {
+    addSharedMember({ collectionId, email }, account) {
+      allow(collectionId, account)
+      join(collectionId, names.get(collectionId) ?? '', person(email), 'member')
+    },
+    removeSharedMember({ collectionId, memberUid }, account) {
+      allow(collectionId, account, memberUid === account.uid)
       remove(`users/${memberUid}/shared_memberships/${collectionId}`)
       remove(`shared_collections/${collectionId}/members/${memberUid}`)
+      countPeople(collectionId)
     },
     shareToCollection({ collectionId, item }, account) {
+      allow(collectionId, account, true)
       const id = randomBytes(8).toString('hex')
       write(`shared_collections/${collectionId}/items/${id}`, { ...item, ...signedBy(account) })
     },
-    deleteSharedCollectionItem: ({ collectionId, itemId }) =>
-      void remove(`shared_collections/${collectionId}/items/${itemId}`),
+    deleteSharedCollectionItem({ collectionId, itemId }, account) {
+      const path = `shared_collections/${collectionId}/items/${itemId}`
+      allow(collectionId, account, documents.get(root + path)?.fields.sharedByUid?.stringValue === account.uid)
+      remove(path)
+    },
     /** People share only with administrators' accounts: here everyone whose address begins with "admin" is one. */
     recordSignup: (_, { uid, email }) => void (email.startsWith('admin') && write(`users/${uid}`, { admin: true })),
   }

@@ -31,7 +31,7 @@ export interface StandInCloud extends Wire {
   readonly objects: Objects
   /** Functions of the backend, by name. */
   readonly functions: Record<string, Callable>
-  /** Codes such as "PERMISSION_DENIED" refuse, null allows. Unless set, accounts reach only what is below their own. */
+  /** Codes such as "PERMISSION_DENIED" refuse, null allows. Unless set, accounts reach only their own and what they share. */
   rule: (operation: Operation, path: string, uid: string | null) => string | null
   /** Answers web requests in place of the services; null leaves them be. */
   answerInstead: (url: URL, method: string) => Answer | null
@@ -47,10 +47,12 @@ export interface StandInCloud extends Wire {
 
 export const PASSWORD = 'correct horse'
 
-function ownPlaceOnly(operation: Operation, path: string, uid: string | null): string | null {
+function ownPlaceOnly(documents: Documents, operation: Operation, path: string, uid: string | null): string | null {
   const [top, owner] = path.split('/')
   if (top === 'users' && owner === uid) return null
-  if (uid && (top === 'shared_collections' || top === 'workspaces')) return null
+  if (uid && top === 'workspaces') return null
+  const isMember = top === 'shared_collections' && documents.get(`${ROOT}${top}/${owner}/members/${uid}`)
+  if (operation === 'read' && isMember) return null
   return operation === 'read' && top === 'config' ? null : 'PERMISSION_DENIED'
 }
 
@@ -141,7 +143,7 @@ export async function startCloud({ port = 0, documentPort }: CloudOptions = {}):
       ...backendFunctions(objects, `http://${wire.address}`),
       ...sharingFunctions(accounts, documents, ROOT),
     },
-    rule: ownPlaceOnly,
+    rule: (...request) => ownPlaceOnly(documents, ...request),
     answerInstead: () => null,
     fields: (path) => {
       const document = documents.get(ROOT + path)
