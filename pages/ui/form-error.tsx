@@ -41,7 +41,7 @@ export function FormError({ text, field, className = 'field-error' }: FormErrorP
   if (!text) return null
   return (
     <p ref={message} id={id} className={className} hidden={!isShown}>
-      {text}
+      {isShown && text}
     </p>
   )
 }
