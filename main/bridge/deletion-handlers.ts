@@ -50,7 +50,7 @@ const clearHistoryCloud = (syncEngine: SyncEngine): ClearHistoryCloud => ({
   isRetryable: isTransient,
 })
 
-export function deletionHandlers({ library, sharing, syncEngine, events, tray }: CoreServices) {
+export function deletionHandlers({ library, sharing, syncEngine, events, tray, pasteQueue }: CoreServices) {
   const isSyncing = () => syncEngine.getState().enabled
   let planned: { token: string; plan: ClearHistoryPlan; at: number } | undefined
 
@@ -83,6 +83,7 @@ export function deletionHandlers({ library, sharing, syncEngine, events, tray }:
     library.softDeleteItems(own)
     planDelete([])
     tray.refreshTrayMenu()
+    events.toOverlay('queue:updated', pasteQueue.getPasteQueueState())
     if (clips.length > 0) void syncEngine.deleteItems(clips)
     if (failures[0]) throw failures[0].reason
     return true

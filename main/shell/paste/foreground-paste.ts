@@ -80,6 +80,7 @@ export function createForegroundPaste(deps: PasteDeps & Pick<CoreServices, 'desk
 
   return {
     pasteItemById,
+    isDeleted: (id: string) => library.isTrashed(id),
     async performQuickPaste(slot: number): Promise<boolean> {
       if (!getSettings().quickPasteEnabled) return false
       const item = resolveQuickPasteItem(slot)

@@ -47,3 +47,18 @@ it('puts a clip that could not be pasted in front of what was added meanwhile', 
   queue.addToPasteQueue(['gone'])
   expect(await queue.performPasteQueueNext()).toMatchObject({ ids: ['gone', 'new'], position: 1, canUndo: false })
 })
+
+it('goes on with the next clip when one of the queue was deleted', async () => {
+  const deleted = new Set<string>()
+  const pasted: string[] = []
+  const queue = createPasteQueue({
+    pasteItemById: async (id) => Boolean(pasted.push(id)),
+    isDeleted: (id) => deleted.has(id),
+  })
+  queue.addToPasteQueue(['a', 'b', 'c'])
+  deleted.add('a')
+  expect(queue.getPasteQueueState()).toMatchObject({ ids: ['b', 'c'], position: 1, total: 2 })
+  deleted.add('b')
+  expect(await queue.performPasteQueueNext()).toMatchObject({ ids: [], canUndo: true })
+  expect(pasted).toEqual(['c'])
+})

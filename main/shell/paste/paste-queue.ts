@@ -22,7 +22,10 @@ const named = (ids: readonly unknown[]): string[] =>
 export type PasteQueue = ReturnType<typeof createPasteQueue>
 
 /** Clips that are pasted one after another, in order; it outlives the program. */
-export function createPasteQueue({ pasteItemById }: Pick<ForegroundPaste, 'pasteItemById'>) {
+export function createPasteQueue({
+  pasteItemById,
+  isDeleted = () => false,
+}: Pick<ForegroundPaste, 'pasteItemById'> & Partial<Pick<ForegroundPaste, 'isDeleted'>>) {
   const store = new PersistedStore<StoredQueue>('paste-queue', EMPTY)
   const read = () => store.read()
   /** Each paste counts up what the one before it left. */
@@ -33,7 +36,18 @@ export function createPasteQueue({ pasteItemById }: Pick<ForegroundPaste, 'paste
     store.update(kept.length > 0 ? { ids: kept } : EMPTY)
   }
 
+  function removeFromPasteQueue(id: string): void {
+    const { ids, batchTotal } = read()
+    if (!ids.includes(id)) return
+    const rest = ids.filter((one) => one !== id)
+    store.update(rest.length > 0 ? { ids: rest, batchTotal: Math.max(0, batchTotal - 1) } : EMPTY)
+  }
+
+  /** A deleted clip can never be pasted, and would hold up those behind it. */
+  const removeDeleted = () => read().ids.filter(isDeleted).forEach(removeFromPasteQueue)
+
   function getPasteQueueState(): PasteQueueState {
+    removeDeleted()
     const { ids, batchTotal, pastedCount, lastPastedId } = read()
     return {
       ids,
@@ -44,6 +58,7 @@ export function createPasteQueue({ pasteItemById }: Pick<ForegroundPaste, 'paste
   }
 
   async function pasteNext(askedAt: number) {
+    removeDeleted()
     const before = read()
     const [next, ...rest] = before.ids
     if (!next) {
@@ -76,12 +91,7 @@ export function createPasteQueue({ pasteItemById }: Pick<ForegroundPaste, 'paste
       // Counting starts afresh for a queue that had come to its end.
       store.update(queue.length > 0 ? grown : { ...EMPTY, ...grown })
     },
-    removeFromPasteQueue(id: string) {
-      const { ids, batchTotal } = read()
-      if (!ids.includes(id)) return
-      const rest = ids.filter((one) => one !== id)
-      store.update(rest.length > 0 ? { ids: rest, batchTotal: Math.max(0, batchTotal - 1) } : EMPTY)
-    },
+    removeFromPasteQueue,
     performPasteQueueNext() {
       const askedAt = Date.now()
       return turns.run(() => pasteNext(askedAt))
