@@ -2,6 +2,7 @@ import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { DEFAULT_SETTINGS, type AppSettings } from '../../packages/shared/app-settings.ts'
+import { UNKNOWN_SOURCE } from '../capture/sources/foreground-record.ts'
 import type * as crashReporting from '../core/crash-reporting.ts'
 import { setCrashReportingEnabled } from '../core/crash-reporting.ts'
 import { PersistedStore } from '../core/persisted-store.ts'
@@ -160,7 +161,10 @@ it('follows changed settings at the next copy and the next paste', async () => {
   await copy({ text: 'password: first' })
   await ask('settings:update', { persistSensitiveContent: false })
   await copy({ text: 'password: second' })
+  await ask('settings:update', { maxItemBytes: 20 })
+  await copy({ text: 'longer than the user wants' })
   expect(kept()).toEqual(['password: first'])
+  await ask('settings:update', { maxItemBytes: 0 })
 
   await copy({ text: 'bold', html: '<b>bold</b>' })
   const { id } = library.getAllItems()[0]!
@@ -178,6 +182,11 @@ it('follows changed settings at the next copy and the next paste', async () => {
   }
   await until(() => expect(library.listRecentlyDeletedLocal(5)).toHaveLength(1))
   expect(kept()).toEqual([expect.stringContaining('notes.txt'), 'bold', 'password: first'])
+
+  const ignores = () => monitor.shouldIgnore(UNKNOWN_SOURCE, { type: 'text' } as never, ['x-kde-passwordManagerHint'])
+  expect(ignores()).toBe(true)
+  await ask('settings:update', { ignorePasswordManagers: false })
+  expect(ignores()).toBe(false)
 })
 
 it('turns sync off and on with its setting, and gives the account its website rules', async () => {
@@ -205,6 +214,8 @@ it('stops keeping copies of a website and takes the clip along', async () => {
   expect(core.library.isTrashed(id)).toBe(true)
   expect(core.told).toContainEqual(['overlay', 'clipboard:deleted', [id]])
   expect(deleted).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ id }))
+  const fromThere = { ...UNKNOWN_SOURCE, sourceUrl: 'https://news.example/' }
+  expect(core.monitor.shouldIgnore(fromThere, { type: 'text' } as never, [])).toBe(true)
 
   updateSettings({ websiteCaptureMode: 'allowlist', allowedWebsites: ['news.example', 'other.example'] })
   expect(await block('sport.news.example')).toMatchObject({ allowedWebsites: ['other.example'] })

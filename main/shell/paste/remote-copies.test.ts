@@ -4,6 +4,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { until } from '../../../test/until.ts'
 import { createMemoryDesktop } from '../../../platform/memory/memory-desktop.ts'
 import { libraryFolder, textClip } from '../../../test/library-fixture.ts'
+import { quiet } from '../../../test/memory-cloud.ts'
 import { ClipboardMonitor } from '../../capture/clipboard-monitor.ts'
 import { SharedClipboard } from '../../capture/clipboard/shared-clipboard.ts'
 import { computeClipHash } from '../../core/content-hash.ts'
@@ -153,6 +154,7 @@ it.each([
   updateSettings(settings)
   const { clip, apply } = arrive('theirs', clipOptions)
   copies.maybeAutoCopyFromHistory(clip)
+  await quiet()
   expect(await apply()).toBe(true)
   expect(desktop.clipboard.now.text).toBe('')
 })

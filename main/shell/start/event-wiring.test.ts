@@ -199,6 +199,24 @@ it('sends a copy to the account once its source is known, and none that a rule o
   ).toBeNull()
 })
 
+it('tells the shelf of what the limits erase, the search of each copy, and the user of a full disk', async () => {
+  const { copy, desktop, library, monitor, services, told } = connected()
+  const old = library.upsertItem(textClip('old', { updatedAt: Date.now() - 40 * 86_400_000 }))
+  const { id } = await copy('new')
+  expect(services.embeddingService.scheduleIndex).toHaveBeenCalledWith(undefined, id)
+  monitor.setRetention({ maxDays: 30, maxCount: 1 })
+  await monitor.runRetention()
+  expect(told).toContainEqual(['overlay', 'clipboard:deleted', [old.id]])
+
+  const full = Object.assign(new Error('database or disk is full'), { code: 'SQLITE_FULL' })
+  const store = vi.fn(() => {
+    throw full
+  })
+  vi.spyOn(library, 'prepareCopy').mockResolvedValue({ store, discard: vi.fn() })
+  await copy('while the disk is full')
+  expect(desktop.dialogs.notices).toMatchObject([{ title: 'Your disk is full' }])
+})
+
 it('brings what other devices do to the shelf, this clipboard, capture and the limits of the history', async () => {
   const { account, desktop, library, monitor, told } = connected()
   const retention = vi.spyOn(monitor, 'runRetention')
@@ -223,6 +241,17 @@ it('brings what other devices do to the shelf, this clipboard, capture and the l
   const fromNews = { sourceUrl: 'https://news.example/' } as ForegroundSource
   expect(monitor.shouldIgnore(fromNews, { type: 'text', content: 'today', metadata: {} } as never, [])).toBe(true)
   await until(() => expect(retention).toHaveBeenCalledOnce())
+})
+
+it('tells the user of a device that asks for the key, and each account once how long clips are kept', () => {
+  const { account, desktop, syncEngine } = connected()
+  const pushRetention = vi.spyOn(syncEngine, 'pushRetentionConfig')
+  updateSettings({ historyRetentionSetAt: 9 })
+  const pendingDeviceApprovals = [{ id: 'a', approval: 'review', deviceName: 'Phone' } as DeviceApproval]
+  for (const userId of ['ann', 'ann', 'bob'])
+    account.state({ ...SIGNED_OUT_STATE, enabled: true, userId, pendingDeviceApprovals })
+  expect(pushRetention).toHaveBeenCalledTimes(2)
+  expect(desktop.dialogs.notices).toMatchObject([{ title: 'Vellumate — approve a new device?' }])
 })
 
 it('asks the AI only for what the settings allow', () => {

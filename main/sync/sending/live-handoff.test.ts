@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest'
+import { E2EE_RECOVERY_CLIP } from '../../../packages/shared/recovery-clip.ts'
 import { MemoryCloud } from '../../../test/memory-cloud.ts'
 import { syncingDevices } from '../../../test/syncing-device.ts'
 import { until } from '../../../test/until.ts'
@@ -23,7 +24,7 @@ it('hands on only what happens while it listens, each copy once', async () => {
   expect(b.heard('remoteCopy')).toHaveLength(1)
 })
 
-it('tells nobody of a copy made too long ago, nor in the clear where the account is encrypted', async () => {
+it('tells nobody of a late copy or the recovery code, nor in the clear where the account is encrypted', async () => {
   const a = device()
   await a.enable()
   const clip = a.library.upsertItem({ content: 'late' })
@@ -35,6 +36,9 @@ it('tells nobody of a copy made too long ago, nor in the clear where the account
   a.context.held.key = Buffer.alloc(32)
   await publish(Date.now())
   expect(event()).toMatchObject({ deviceName: '', e2eeKeyId: 'legacy', seq: 1 })
+  const code = a.library.upsertItem({ ...E2EE_RECOVERY_CLIP, content: 'K7QD' })
+  await a.on(() => a.context.handoff.publishHandoff(code, code.id, true, Date.now()))
+  expect(event()).toMatchObject({ seq: 1 })
 })
 
 it('offers an old clip that is copied again from the history, without counting it as a new one', async () => {
