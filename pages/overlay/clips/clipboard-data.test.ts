@@ -1,8 +1,9 @@
 import { afterEach, describe, expect, test, vi } from 'vitest'
+import { DEFAULT_SETTINGS } from '../../../packages/shared/app-settings.ts'
 import { until } from '../../../test/until.ts'
 import { installBridgeHere, PageCore, type CoreOptions } from '../../../test/page-core.ts'
 import { sampleClips } from '../../../test/sample-library.ts'
-import { INITIAL_FIRST_ITEM_INDEX, useAppStore } from '../../store/app-store.ts'
+import { INITIAL_FIRST_ITEM_INDEX, isSidebar, useAppStore } from '../../store/app-store.ts'
 import { createClipList } from './clipboard-data.ts'
 import { deleteWithUndo, flushPendingDelete } from './pending-delete.ts'
 import { clearResultCache } from './result-cache.ts'
@@ -194,6 +195,12 @@ describe('live events', () => {
     expect(ids()).toEqual(clipIds(0, 250))
   })
 
+  test('the shelf takes the shape that the settings window gives it', async () => {
+    const { push } = await startList()
+    push('settings:changed', { ...DEFAULT_SETTINGS, shelfLayout: 'vertical' })
+    expect(isSidebar(store.getState())).toBe(true)
+  })
+
   test('a clip older than what is loaded waits for its page', async () => {
     const { core, push, list } = await startList()
     const old = { ...copied, id: 'old', createdAt: core.clips[99]!.createdAt + 1 }
@@ -206,11 +213,23 @@ describe('live events', () => {
 })
 
 describe('deleting', () => {
+  /** What the core would delete if the program ended now. */
+  const planned = (core: PageCore) => core.callsOf('clipboard:planDelete').at(-1)
+
+  test('takes away what was deleted elsewhere, and the next page skips none', async () => {
+    const { core, push, list } = await startList()
+    core.clips = core.clips.toSpliced(3, 1)
+    push('clipboard:deleted', ['clip-3'])
+    await list.loadMore()
+    expect(ids()).toEqual([...clipIds(0, 3), ...clipIds(4, 100)])
+  })
+
   test('takes clips away at once, sends them later, and the next page skips none', async () => {
     const { core, push, list } = await startList()
     deleteWithUndo(['clip-3', 'clip-4'])
     expect(ids()).not.toContain('clip-3')
     expect(core.callsOf('clipboard:deleteMany')).toEqual([])
+    await until(() => expect(planned(core)).toEqual([['clip-3', 'clip-4']]))
     // A refresh from the core still holds them; the shelf does not.
     push('clipboard:refresh')
     await until(() => expect(core.callsOf('clipboard:search')).toHaveLength(2))
@@ -239,6 +258,16 @@ describe('deleting', () => {
     await list.loadMore()
     expect(ids()).toEqual(clipIds(0, 99))
     expect(core.callsOf('clipboard:deleteMany')).toEqual([])
+    expect(planned(core)).toEqual([[]])
+  })
+
+  test('a clip that could not be deleted comes back, and the user hears why', async () => {
+    const { core } = await startList()
+    core.answers['clipboard:deleteMany'] = () => Promise.reject(new Error('Only its owner can delete it.'))
+    deleteWithUndo(['clip-3'])
+    flushPendingDelete()
+    await until(() => expect(ids()).toEqual(clipIds(0, 50)))
+    expect(store.getState().toast?.message).toBe('Only its owner can delete it.')
   })
 
   test('goes on at the neighbour, and explains itself only now and then', async () => {
@@ -270,6 +299,7 @@ describe('deleting', () => {
     const again = { ...core.clips[5]!, metadata: { contentEventAt: Date.now() + 50 } }
     push('clipboard:new', again)
     expect(ids()[0]).toBe('clip-5')
+    await until(() => expect(planned(core)).toEqual([[]]))
     flushPendingDelete()
     expect(core.callsOf('clipboard:deleteMany')).toEqual([])
   })
