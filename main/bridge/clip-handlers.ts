@@ -1,4 +1,5 @@
 import type { ClipboardItem } from '../../packages/shared/clip.ts'
+import { isSharedClipItem } from '../../packages/shared/cloud-clips.ts'
 import {
   getForegroundSourceAsync,
   getLastExternalSource,
@@ -31,8 +32,9 @@ export function clipHandlers(services: CoreServices) {
     'clipboard:get': (_asking, id) => find(id),
     'clipboard:getCurrent': () => currentClip.getCurrentClipboardId(),
     'clipboard:resolveImage': async (_asking, id) => {
-      const clip = library.getItem(id)
-      if (!clip) return null
+      const clip = find(id)
+      // A picture of others that could not be made small is not drawn at all.
+      if (!clip || (isSharedClipItem(clip) && !clip.metadata.thumbnail)) return null
       return clip.type === 'image' && clip.metadata.storagePath ? syncEngine.resolveFullResImage(clip) : clip.content
     },
     'clipboard:keepCurrent': () => monitor.keepCurrent(),

@@ -76,7 +76,7 @@ it('counts a burst of searches as one', async () => {
 it('looks for clips of other people where they are, if anybody shares', async () => {
   const filters = { query: '', collectionId: 'shared-with-me' }
   expect(await core.ask('clipboard:search', filters)).toEqual([])
-  const search = vi.fn(() => Array.from({ length: 70 }, (_, place) => place))
+  const search = vi.fn(() => Array.from({ length: 70 }, () => textClip('tea')))
   Object.assign(core.services.sharing, { isEnabled: () => true, search })
   expect(await core.ask('clipboard:search', filters, undefined, 10)).toHaveLength(50)
   expect(search).toHaveBeenCalledWith(filters)

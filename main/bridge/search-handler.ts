@@ -69,7 +69,10 @@ export function createSearchHandler(services: SearchServices): RequestHandlers['
   function searchShared(filters: SearchFilters, limit = PAGE_SIZE, offset = 0): ClipboardListItem[] {
     if (!sharing.isEnabled()) return []
     sharing.startIfNeeded()
-    return sharing.search(filters).slice(offset, offset + limit)
+    return sharing
+      .search(filters)
+      .slice(offset, offset + limit)
+      .map(toListItem)
   }
 
   return (asking, filters, limit, offset, requestId) => {

@@ -17,6 +17,7 @@ import type { ClipboardDatabase } from '../library/clipboard-database.ts'
 import type { CloudDocument, Unsubscribe } from '../cloud/cloud.ts'
 import type { SyncEngine } from '../sync/sync-engine.ts'
 import { shareItemPayload } from './share-item.ts'
+import { createSharedPictures } from './shared-pictures.ts'
 import { asClip, asMember, asMembership, asPerson } from './shared-records.ts'
 
 /** What is held of one shared collection. */
@@ -48,6 +49,13 @@ export function createShareSync({ syncEngine, library }: ShareSyncDeps) {
   let memberships: SharedMembership[] = []
   const albums = new Map<string, Album>()
   let onChange = () => {}
+  const pictures = createSharedPictures(() => onChange())
+
+  function asItem(clip: SharedClip): ClipboardItem {
+    const item = sharedClipToClipboardItem(clip)
+    if (clip.type !== 'image') return item
+    return { ...item, metadata: { ...item.metadata, ...pictures.thumbnailOf(clip.content) } }
+  }
 
   const isEnabled = () => isPeopleShareEnabled(syncEngine.getState().isAdmin)
 
@@ -99,6 +107,7 @@ export function createShareSync({ syncEngine, library }: ShareSyncDeps) {
     for (const end of [...stopAccount, ...[...albums.values()].flatMap((album) => album.stop)]) end()
     stopAccount = []
     albums.clear()
+    pictures.clear()
     userId = null
     inbox = []
     people = []
@@ -171,12 +180,12 @@ export function createShareSync({ syncEngine, library }: ShareSyncDeps) {
     findClip: (id: string): SharedClip | null => find(id)?.clip ?? null,
     getItem(id: string): ClipboardItem | null {
       const found = find(id)
-      return found && sharedClipToClipboardItem(found.clip)
+      return found && asItem(found.clip)
     },
     search({ collectionId = '', query }: Pick<SearchFilters, 'collectionId' | 'query'>): ClipboardItem[] {
       const isInbox = collectionId === SHARED_WITH_ME_ID
       const clips = isInbox ? inbox : isSharedAlbumId(collectionId) ? (albums.get(collectionId)?.clips ?? []) : []
-      const items = filterSharedClips(clips, query).map(sharedClipToClipboardItem)
+      const items = filterSharedClips(clips, query).map(asItem)
       return isInbox ? items.map((item) => ({ ...item, collectionIds: [SHARED_WITH_ME_ID] })) : items
     },
 

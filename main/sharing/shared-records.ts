@@ -57,7 +57,7 @@ export function asPerson({ fields }: CloudDocument): SharePerson | null {
 
 export const asMembership = ({ id, fields }: CloudDocument): SharedMembership => ({
   collectionId: text(fields.collectionId) || id,
-  name: text(fields.name) || 'Shared',
+  name: cutText(text(fields.name) || 'Shared', MAX_TITLE_LENGTH),
   role: fields.role === 'owner' ? 'owner' : 'member',
   ownerUid: text(fields.ownerUid) ?? '',
   joinedAt: time(fields.joinedAt),
