@@ -8,6 +8,9 @@ interface FormErrorProps {
   className?: string
 }
 
+/** By then a screen reader has told of the focus. */
+const SPOKEN_MS = 500
+
 /** Says why a form was refused, until the user changes something in it, and leads to the field that has to change. */
 export function FormError({ text, field, className = 'field-error' }: FormErrorProps) {
   const id = useId()
@@ -25,12 +28,12 @@ export function FormError({ text, field, className = 'field-error' }: FormErrorP
     form.addEventListener('input', answer)
     form.addEventListener('submit', askAgain)
     const faulty = field && isShown ? form.querySelector<HTMLElement>(field) : null
-    // A screen reader speaks it with the field that gets the focus; as an alert it would be heard twice.
-    message.current!.role = !faulty || faulty === document.activeElement ? 'alert' : null
     faulty?.setAttribute('aria-invalid', 'true')
-    faulty?.setAttribute('aria-describedby', id)
     faulty?.focus()
+    // For who comes back to the field; with the focus now, a screen reader would speak it besides the alert.
+    const timer = setTimeout(() => faulty?.setAttribute('aria-describedby', id), SPOKEN_MS)
     return () => {
+      clearTimeout(timer)
       form.removeEventListener('input', answer)
       form.removeEventListener('submit', askAgain)
       faulty?.removeAttribute('aria-invalid')
@@ -40,7 +43,7 @@ export function FormError({ text, field, className = 'field-error' }: FormErrorP
 
   if (!text) return null
   return (
-    <p ref={message} id={id} className={className} hidden={!isShown}>
+    <p ref={message} id={id} className={className} role="alert" hidden={!isShown}>
       {isShown && text}
     </p>
   )
