@@ -1,3 +1,5 @@
+import { readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { encryptedAccount } from '../../test/encrypted-device.ts'
 import { until } from '../../test/until.ts'
@@ -68,6 +70,26 @@ it.each([
   expect(arrived === keyId).toBe(arrives)
   const second = await account.locked()
   expect(await second.encryption.unlockE2ee(device.state().e2eeRecoveryCode!)).toEqual({ ok: true })
+})
+
+it.each([
+  ['reaches the cloud', null],
+  ['is refused', 'permission-denied'],
+])('leaves the key of a person alone who signs in before the key document of another one %s', async (_how, refusal) => {
+  const device = account.add()
+  const { held, session } = device.context
+  const key = Buffer.alloc(32, 7)
+  const keyFile = join(device.home, 'Vellumate', 'vellumate.sync-key')
+  account.cloud.refuse = (operation, path) => {
+    if (operation !== 'write' || path !== KEYWRAP) return null
+    Object.assign(session, { user: { uid: 'bob', email: 'bob@example.com' } })
+    Object.assign(held, { key, keyId: 'b', owner: 'bob' })
+    writeFileSync(keyFile, 'of Bob')
+    return refusal
+  }
+  await expect(device.encryption.setupE2ee()).rejects.toThrow()
+  expect(held).toEqual({ key, keyId: 'b', owner: 'bob' })
+  expect(readFileSync(keyFile, 'utf8')).toBe('of Bob')
 })
 
 it('is not set up on a guess while nobody can tell whether it was turned off', async () => {

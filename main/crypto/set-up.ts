@@ -47,6 +47,8 @@ export async function setupE2ee(context: CryptoContext): Promise<{ recoveryCode:
 async function setUp(context: CryptoContext, { userId, documents }: SignedIn): Promise<{ recoveryCode: string }> {
   const { keyFile, trust, sync, setupToken: token } = context
   const expiresAt = Date.now() + LOCK_MS
+  /** Once another person has signed in, key, key file and settings are that one's. */
+  const isStillHere = () => sync.held.owner === userId
   const read = async (transaction: CloudTransaction) => ({
     keywrap: (await transaction.read(keywrapPath(userId)))?.fields ?? null,
     lock: (await transaction.read(setupLockPath(userId)))?.fields ?? null,
@@ -66,6 +68,7 @@ async function setUp(context: CryptoContext, { userId, documents }: SignedIn): P
     transaction.write({ kind: 'set', path: setupLockPath(userId), fields })
   })
 
+  if (!isStillHere()) throw new Error(SIGN_IN)
   const key = randomSyncKey()
   const keyId = newKeyId()
   const recoveryCode = generateRecoveryCode()
@@ -119,21 +122,23 @@ async function setUp(context: CryptoContext, { userId, documents }: SignedIn): P
     } catch (error) {
       // Nobody can tell. The key is kept, and the next start settles it: see `finishUnconfirmedSetup`.
       archiveRecoveryCodeToHistory(context, recoveryCode)
-      letGoOfKey(context)
+      if (isStillHere()) letGoOfKey(context)
       sync.encryption.scheduleE2eeLoadRetry(userId)
       throw error
     }
   }
 
   function undo(): void {
-    keyFile.clear()
     trust.set(userId, before)
+    if (!isStillHere()) return
+    keyFile.clear()
     letGoOfKey(context)
     setE2eeEnabled(false)
     sync.published.emitState({ e2ee: 'off', e2eeRecoveryCode: null })
   }
 
   archiveRecoveryCodeToHistory(context, recoveryCode)
+  if (!isStillHere()) throw new Error(SIGN_IN)
   try {
     keyFile.store({ userId, keyId, key, passwordOnly: false })
   } catch (error) {
