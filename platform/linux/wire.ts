@@ -15,16 +15,24 @@ type Message = { call: string; args: unknown[]; id?: number } | { answer: number
 
 const HEAD_BYTES = 8
 
+/**
+ * Takes the bytes out of a message and leaves their lengths. Written as JSON, Node's byte arrays would first turn
+ * themselves into lists of numbers, which takes a second for a large picture.
+ */
+function withoutBytes(value: unknown, parts: Uint8Array[]): unknown {
+  if (value instanceof Uint8Array) {
+    parts.push(value)
+    return { $bytes: value.length }
+  }
+  if (Array.isArray(value)) return value.map((entry) => withoutBytes(entry, parts))
+  if (typeof value !== 'object' || value === null) return value
+  return Object.fromEntries(Object.entries(value).map(([key, entry]) => [key, withoutBytes(entry, parts)]))
+}
+
 /** Bytes travel behind the JSON text as they are; in the text stands their place in line. */
 function packMessage(message: Message): Uint8Array[] {
   const parts: Uint8Array[] = []
-  const text = JSON.stringify(message, function (this: Record<string, unknown>, key, value) {
-    // The holder is asked, since some byte arrays turn themselves into JSON before they get here.
-    const original = this[key]
-    if (!(original instanceof Uint8Array)) return value
-    parts.push(original)
-    return { $bytes: original.length }
-  })
+  const text = JSON.stringify(withoutBytes(message, parts))
   const json = new TextEncoder().encode(text)
   const head = new Uint8Array(HEAD_BYTES)
   const numbers = new DataView(head.buffer)
