@@ -5,6 +5,7 @@ import type {
   ClipType,
   ItemMetadata,
 } from '../../../packages/shared/clip.ts'
+import { LONG_TEXT } from '../../../packages/shared/list-item.ts'
 import { contentOf } from '../store/clip-content.ts'
 import { CARD_COLUMNS } from '../store/clip-table.ts'
 import { openTexts, type SealedTexts } from '../store/sensitive-texts.ts'
@@ -26,8 +27,9 @@ export interface ClipRow extends SealedTexts {
 
 /** Columns of the full clip. */
 export const ITEM_COLUMNS = `content, ${CARD_COLUMNS}`
-/** Columns of the list form: pictures stay behind, cards draw their thumbnail. */
-export const LIST_COLUMNS = `CASE WHEN type = 'image' THEN '' ELSE content END AS content, ${CARD_COLUMNS}`
+/** Columns of the list form: pictures and long texts stay behind, cards draw their thumbnail or preview. */
+export const LIST_COLUMNS = `CASE WHEN type = 'image' OR octet_length(content) >= ${LONG_TEXT} THEN '' ELSE content END
+  AS content, ${CARD_COLUMNS}`
 /** Columns of the forms without content. */
 export const LIGHT_COLUMNS = `'' AS content, ${CARD_COLUMNS}`
 
