@@ -65,8 +65,10 @@ export function deletionHandlers({ library, sharing, syncEngine, events, tray, p
 
   // The program ended while these could still be taken back.
   const left = plannedDelete.read().ids
-  if (left.length > 0)
-    deleteClips(left).catch((error: Error) => console.warn('[delete] shared clips stay:', error.message))
+  if (left.length > 0) {
+    sharing.deleteOnceSeen(left)
+    deleteClips(left).catch((error: Error) => console.warn('[delete] clips stay:', error.message))
+  }
 
   /** Rejects, once all others are deleted, when a clip that people share could not be. */
   async function deleteClips(given: readonly string[]): Promise<true> {

@@ -115,7 +115,14 @@ it('shares a collection with those who belong to it, while they do', async () =>
     expect(seen()).toEqual([])
     await expect(guest.shareToCollection(id, library.upsertItem(textClip('Late')))).rejects.toThrow('Only the owner')
   }
-  for (const shelf of [owner, guest]) shelf.stop()
+
+  await owner.sendToInbox(guest.uid, library.upsertItem(textClip('Hello')))
+  const inbox = () => guest.search({ collectionId: 'shared-with-me', query: '' })
+  await until(() => expect(inbox()).toHaveLength(1))
+  const afterRestart = await shelfOf('ben@example.com')
+  afterRestart.deleteOnceSeen([inbox()[0]!.id])
+  await until(() => expect(inbox()).toEqual([]))
+  for (const shelf of [owner, guest, afterRestart]) shelf.stop()
   await cloud.close()
 })
 

@@ -50,6 +50,7 @@ export function createShareSync({ syncEngine, library }: ShareSyncDeps) {
   const albums = new Map<string, Album>()
   let onChange = () => {}
   const pictures = createSharedPictures(() => onChange())
+  const toDelete = new Set<string>()
 
   function asItem(clip: SharedClip): ClipboardItem {
     const item = sharedClipToClipboardItem(clip)
@@ -73,6 +74,7 @@ export function createShareSync({ syncEngine, library }: ShareSyncDeps) {
       { collection },
       ({ documents }) => {
         changed(documents)
+        deleteSeen()
         onChange()
       },
       (error) => console.warn(`[share] ${what} listen`, error.message),
@@ -164,6 +166,22 @@ export function createShareSync({ syncEngine, library }: ShareSyncDeps) {
     return null
   }
 
+  /** Deletes a clip where it was found: what came by the inbox stays in the collection of all. */
+  async function deleteItem(id: string): Promise<void> {
+    const found = find(id)
+    if (!found) return
+    const { album, clip } = found
+    if (album) await call('deleteSharedCollectionItem', { collectionId: album, itemId: clip.id })
+    else await call('deleteInboxItem', { itemId: clip.id })
+  }
+
+  function deleteSeen(): void {
+    for (const id of [...toDelete].filter(find)) {
+      toDelete.delete(id)
+      deleteItem(id).catch((error: Error) => console.warn('[share] a deleted clip stays:', error.message))
+    }
+  }
+
   return {
     isEnabled,
     /** Called after everything that others changed. */
@@ -197,13 +215,10 @@ export function createShareSync({ syncEngine, library }: ShareSyncDeps) {
       call('sendToInbox', { recipientUid, item: shareItemPayload(library, clip) }),
     shareToCollection: async (collectionId: string, clip: ClipboardItem) =>
       call('shareToCollection', { collectionId, item: shareItemPayload(library, clip) }),
-    /** Deletes a clip where it was found: what came by the inbox stays in the collection of all. */
-    async deleteItem(id: string): Promise<void> {
-      const found = find(id)
-      if (!found) return
-      const { album, clip } = found
-      if (album) await call('deleteSharedCollectionItem', { collectionId: album, itemId: clip.id })
-      else await call('deleteInboxItem', { itemId: clip.id })
+    deleteItem,
+    /** For clips that were deleted right before the program ended: what others share comes a while after the start. */
+    deleteOnceSeen(ids: readonly string[]) {
+      for (const id of ids) toDelete.add(id)
     },
   }
 }
