@@ -6,6 +6,7 @@ import type { ShareLink, ShareLinkIpcResult } from '../../packages/shared/sync-r
 import { toPlainText } from '../capture/clipboard/html-text.ts'
 import { isRecoveryCodeClip, RECOVERY_CODE_STAYS } from '../../packages/shared/recovery-clip.ts'
 import type { ClipboardDatabase } from '../library/clipboard-database.ts'
+import { clockBehind } from '../cloud/server-clock.ts'
 import type { SyncEngine } from '../sync/sync-engine.ts'
 import { mimeForFilename } from '../core/file-types.ts'
 import { buildShareLinkUrl, encryptSharePayload, shareLinkKindFor, type SharePayload } from './share-link-payload.ts'
@@ -146,13 +147,19 @@ async function register(
   return cloud.call<Registered>('finalizeShareLink', { linkId, platform })
 }
 
+type Account = NonNullable<ReturnType<SyncEngine['getFirestoreContext']>>
+
+/** What to take from the service's times: by a clock that is days ahead, an open link would seem to have expired. */
+const behindService = ({ cloud, user }: Account) => clockBehind({ documents: cloud.documents, userId: user.uid })
+
 /** Makes a link that anyone can open, and puts it on the clipboard. */
 export async function createShareLinkForClip(
   deps: ShareLinkDeps,
   id: string,
   { expiryDays }: { expiryDays?: number } = {},
 ): Promise<Created> {
-  if (!deps.syncEngine.getFirestoreContext()) return failed('signin', SIGN_IN)
+  const account = deps.syncEngine.getFirestoreContext()
+  if (!account) return failed('signin', SIGN_IN)
   const clip = deps.library.getItem(id)
   if (!clip) return failed('error', 'Clip not found.')
   if (isRecoveryCodeClip(clip.metadata)) return failed('unsupported', RECOVERY_CODE_STAYS)
@@ -161,9 +168,11 @@ export async function createShareLinkForClip(
   try {
     const payload = await buildSharePayload(deps, clip)
     const { ciphertext, key } = await encryptSharePayload(payload)
-    const { linkId, expiresAt } = await register(deps, payload.meta.kind, ciphertext, expiryDays)
-    const url = buildShareLinkUrl(linkId, key)
+    const behind = behindService(account)
+    const registered = await register(deps, payload.meta.kind, ciphertext, expiryDays)
+    const url = buildShareLinkUrl(registered.linkId, key)
     if (!(await deps.writeUrlToClipboard(url))) throw new Error('The link could not be put on the clipboard.')
+    const expiresAt = registered.expiresAt - (await behind)
     const expiry = formatShareLinkExpiry(expiresAt, deps.now?.() ?? Date.now())
     return { ok: true, url, expiresAt, message: `Link copied — ${expiry}` }
   } catch (error) {
@@ -179,14 +188,22 @@ export async function listShareLinks({
   const account = syncEngine.getFirestoreContext()
   if (!account) return failed('signin', 'Sign in to see your shared links.')
   try {
-    const reply = await account.cloud.call<{
-      links?: ShareLink[]
-      active?: number
-      limits?: { maxActive?: number }
-    } | null>('listMyShareLinks', {})
+    const [reply, behind] = await Promise.all([
+      account.cloud.call<{
+        links?: ShareLink[]
+        active?: number
+        limits?: { maxActive?: number }
+      } | null>('listMyShareLinks', {}),
+      behindService(account),
+    ])
+    const links = Array.isArray(reply?.links) ? reply.links : []
     return {
       ok: true,
-      links: Array.isArray(reply?.links) ? reply.links : [],
+      links: links.map((link) => ({
+        ...link,
+        createdAt: link.createdAt - behind,
+        expiresAt: link.expiresAt - behind,
+      })),
       active: reply?.active ?? 0,
       maxActive: reply?.limits?.maxActive ?? 0,
     }

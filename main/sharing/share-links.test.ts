@@ -124,6 +124,24 @@ it('lists and revokes links', async () => {
   expect(await revokeShareLink(deps, 'too-short')).toMatchObject({ error: 'Bad link id.' })
 })
 
+it('counts the time that a link has left by the service’s clock', async () => {
+  const ahead = 3 * 24 * 3_600_000
+  const seconds = (at: number) => ({ seconds: String(Math.floor(at / 1000)), nanos: 0 })
+  const clock = vi.spyOn(server.documents, 'now').mockImplementation(() => seconds(Date.now() + ahead))
+  const expiresAt = Date.now() + ahead + 24 * 3_600_000
+  const createShareLink = vi.spyOn(server.functions, 'createShareLink').mockReturnValue({ linkId: LINK_ID, expiresAt })
+  const links = [{ id: LINK_ID, createdAt: 0, expiresAt }]
+  const listMyShareLinks = vi.spyOn(server.functions, 'listMyShareLinks').mockReturnValue({ links })
+
+  expect(await createShareLinkForClip(deps, add('text', 'plain'))).toMatchObject({
+    message: 'Link copied — expires in 1 day',
+  })
+  const answer = await listShareLinks(deps)
+  const left = answer.ok ? formatShareLinkExpiry(answer.links[0]!.expiresAt, Date.now()) : ''
+  expect(left).toBe('expires in 1 day')
+  for (const mock of [clock, createShareLink, listMyShareLinks]) mock.mockRestore()
+})
+
 it('rounds the time that a link has left in two steps', () => {
   const left = (hours: number) => formatShareLinkExpiry(hours * 3_600_000, 0)
   expect([36, 1.5, 0.3, -4, 23.5].map(left)).toEqual([
