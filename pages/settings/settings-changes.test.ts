@@ -227,6 +227,7 @@ test('snippets are added, changed and deleted, and follow other windows', async 
   snippets = [...snippets, make('2', ';addr', 'Baker Street')]
   await push('snippets:updated')
   await button('Edit ;addr').click()
+  await page.locator('input:focus[aria-label="Trigger"]').waitFor()
   expect(await body.inputValue()).toBe('Baker Street')
   await button('Delete ;addr').click()
   await question.getByRole('button', { name: 'Delete snippet' }).click()

@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useState, type DragEvent, type FormEvent } from 'react'
+import { useCallback, useEffect, useRef, useState, type DragEvent, type FormEvent } from 'react'
 import { create } from 'zustand'
 import { resolveLearnMore } from '../../../packages/shared/settings-catalogue/resolve-settings.ts'
 import { getSettingItem } from '../../../packages/shared/settings-catalogue/settings-catalogue.ts'
@@ -29,6 +29,7 @@ export function SnippetsPanel() {
   const draft = useDraft()
   const [error, setError] = useState<string | null>(null)
   const [faulty, setFaulty] = useState<string>()
+  const triggerField = useRef<HTMLInputElement>(null)
 
   const load = useCallback(
     () =>
@@ -101,6 +102,7 @@ export function SnippetsPanel() {
         <form className="panel-form" onSubmit={(event) => void save(event)}>
           <div className="panel-form-line">
             <Input
+              ref={triggerField}
               className="snippet-trigger"
               aria-label="Trigger"
               placeholder="trigger  e.g. ;sig"
@@ -159,7 +161,10 @@ export function SnippetsPanel() {
                     icon={EditIcon}
                     label={`Edit ${trigger}`}
                     data-tooltip="Edit"
-                    onClick={() => edit({ id, trigger, body, name })}
+                    onClick={() => {
+                      edit({ id, trigger, body, name })
+                      triggerField.current?.focus()
+                    }}
                   />
                   <IconButton
                     icon={TrashIcon}
