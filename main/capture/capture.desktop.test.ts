@@ -200,13 +200,19 @@ it('keeps nothing that bears the mark of a password manager', async () => {
   expect(newest()).not.toMatchObject({ content: 'correct horse' })
 })
 
-it('keeps what is copied while its helper is lost, and all that follows', async () => {
-  const helper = await display.run('pgrep', '-P', String(process.pid), '-x', 'vellumate')
-  process.kill(Number(helper), 'SIGKILL')
+it('keeps what is copied while its helper is lost, all that follows, and its own copy on the clipboard', async () => {
+  const loseHelper = async () =>
+    process.kill(Number(await display.run('pgrep', '-P', String(process.pid), '-x', 'vellumate')), 'SIGKILL')
+  await loseHelper()
   for (const text of ['copied at once', 'copied next', 'copied last']) {
     await program.copy({ UTF8_STRING: text })
     await until(() => expect(newest()?.content).toBe(text))
   }
   expect(await writeToClipboard(clipboard, database.getAllItems(3)[2]!)).toBe(true)
-  expect(String(await program.paste('UTF8_STRING'))).toBe('copied at once')
+  const pasted = async () => String(await program.paste('UTF8_STRING'))
+  expect(await pasted()).toBe('copied at once')
+  const written = clipboard.port.writtenSerial!
+  await loseHelper()
+  await until(() => expect(clipboard.port.writtenSerial).toBeGreaterThan(written))
+  expect(await pasted()).toBe('copied at once')
 })
