@@ -21,6 +21,7 @@ import { followFocusOrigin, isFocusByPointer } from '../../ui/focus-origin.ts'
 import { waitForLoadedQuery, waitForShelf } from '../clips/loaded-query.ts'
 import { deleteWithUndo, undoDelete } from '../clips/pending-delete.ts'
 import { keepOutKeyMenus, openMenuByKey } from './card-menu.ts'
+import { repeatKey } from '../../ui/repeat-key.ts'
 import { MOVING_KEYS, shelfActionOf, type ShelfAction } from './shelf-keys.ts'
 
 const store = useAppStore
@@ -153,8 +154,9 @@ function run(action: ShelfAction, search: HTMLInputElement | null): boolean {
   switch (action.do) {
     case 'type':
       // The letter itself still goes to the field, which has the focus by then.
-      if (!previewOpen) search?.focus()
-      return false
+      if (previewOpen) return false
+      search?.focus()
+      return document.activeElement === search && repeatKey(action.letter)
     case 'find':
       search?.focus()
       search?.select()

@@ -24,7 +24,7 @@ export type ShelfAction =
   | { do: 'move'; by: number }
   | { do: 'go'; to: 'first' | 'last' }
   /** A letter typed on the shelf begins a search. */
-  | { do: 'type' }
+  | { do: 'type'; letter: string }
 
 const PAGE_STEP = { horizontal: 4, vertical: 6 }
 
@@ -83,5 +83,5 @@ export function shelfActionOf(press: ShelfKey, { inSearch, isVertical }: ShelfKe
     if (letter === 'p') return { do: 'toggle-pin' }
     if (letter === 's') return { do: 'toggle-favorite' }
   }
-  return key.length === 1 && !mod && !altKey && !inSearch ? { do: 'type' } : null
+  return key.length === 1 && !mod && !altKey && !inSearch ? { do: 'type', letter: key } : null
 }

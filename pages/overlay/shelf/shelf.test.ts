@@ -39,6 +39,19 @@ describe('keyboard alone', () => {
     await close()
   })
 
+  test('asks for the first letter once more where an input method writes the letters', async () => {
+    const { page, close } = await openShelf()
+    await page.evaluate(() => {
+      const asked: string[] = []
+      const repeatKey = { postMessage: (letter: string) => void asked.push(letter) }
+      Object.assign(window, { asked, webkit: { messageHandlers: { repeatKey } } })
+    })
+    await page.keyboard.type('ka')
+    expect(await page.evaluate(() => (window as unknown as { asked: string[] }).asked)).toEqual(['k'])
+    expect(await page.getByRole('textbox', { name: 'Search clips' }).inputValue()).toBe('a')
+    await close()
+  })
+
   test('arrows select, Enter pastes, Shift+Enter pastes plainly, Escape leaves', async () => {
     const { page, core, press, clipsOf, selected, close } = await openShelf()
     await press('ArrowRight', 'ArrowRight', 'ArrowLeft')

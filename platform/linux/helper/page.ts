@@ -9,6 +9,7 @@ import WebKit2, {
   type NavigationPolicyDecision,
   type PolicyDecision,
   type ResponsePolicyDecision,
+  type ScriptMessage,
   type WebView,
 } from 'gi://WebKit2?version=4.1'
 import { urlHostMatches } from '../../../packages/shared/external-urls.ts'
@@ -108,6 +109,14 @@ export class Page {
     this.#content.remove_all_scripts()
     const script = WebKit2.UserScript.new(source, TOP_FRAME, WebKit2.UserScriptInjectionTime.START, null, null)
     this.#content.add_script(script)
+  }
+
+  /** Listens to what the page posts to `webkit.messageHandlers` under this name. */
+  hear(name: string, listener: (text: string) => void): void {
+    this.#content.connect(`script-message-received::${name}`, (_content: unknown, message: ScriptMessage) =>
+      listener(message.get_js_value().to_string()),
+    )
+    this.#content.register_script_message_handler(name)
   }
 
   /** Lays a style of ours over the page's own, in place of the last one. */

@@ -11,6 +11,7 @@ import type { HelperOperations } from '../protocol.ts'
 import type { Served } from '../wire.ts'
 import { core } from './core.ts'
 import { bringToWorkspace, isCovered, isNative } from './covered.ts'
+import { repeatKeysOnDemand } from './input-method.ts'
 import { returnKeyboard } from './keyboard-return.ts'
 import { matches } from './keys.ts'
 import { hasLayers, Layer } from './layers.ts'
@@ -280,6 +281,7 @@ function createOverlay(id: number, { bounds }: WindowOptions['overlay']): void {
   if (visual) frame.set_visual(visual)
   frame.set_app_paintable(true)
   paintOverlay(page)
+  repeatKeysOnDemand(page)
   frame.get_screen().connect('composited-changed', () => windows.has(id) && paintOverlay(page))
   windows.set(id, window)
   window.place(bounds)
