@@ -188,6 +188,14 @@ it('keeps the newer name and text where a device was cut off, also by a clock th
   vi.spyOn(Date, 'now').mockImplementation(() => now() - (currentHome() === b!.home ? 86_400_000 : 0))
   await change(b!, 'newest')
   await has('newest')
+
+  b!.wire.refuse()
+  await until(() => expect(b!.state().status).toBe('offline'))
+  await change(a!, 'older once more')
+  await new Promise((resolve) => setTimeout(resolve, 1000))
+  await change(b!, 'newest of all')
+  b!.wire.restore()
+  await has('newest of all')
 })
 
 it.each(['on', 'off'])('sends what was made offline after another device has turned encryption %s', async (state) => {

@@ -1,3 +1,4 @@
+import { uptime } from 'node:os'
 import type { AssetStore } from '../capture/files/asset-store.ts'
 import { createEncryption } from '../crypto/create-encryption.ts'
 import type { Encryption, HeldSyncKey } from '../crypto/encryption.ts'
@@ -45,10 +46,19 @@ class Ground {
   readonly held: HeldSyncKey = { key: null, keyId: '', owner: null }
   readonly storageGate = new StorageGate()
   blockedWritesUntil = 0
-  clockBehind = 0
+  /** The server's time when this computer started, as far as it is known. */
+  #serverTimeOfBoot: number | null = null
   /** Set by the program before it starts anything. */
   told!: SyncCallbacks
   readonly callbacks = () => this.told
+
+  /** Remains right when this computer's clock is set while the program runs. */
+  get clockBehind(): number {
+    return this.#serverTimeOfBoot === null ? 0 : Math.round(this.#serverTimeOfBoot + uptime() * 1000 - Date.now())
+  }
+  set clockBehind(ms: number) {
+    this.#serverTimeOfBoot = Date.now() + ms - uptime() * 1000
+  }
 
   constructor({ library, assets, secrets, backend }: SyncDeps) {
     this.library = library
