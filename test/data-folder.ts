@@ -1,8 +1,9 @@
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, vi } from 'vitest'
 import { appFolders } from '../platform/folders.ts'
+import { removeFolder } from './remove-folder.ts'
 
 /** Gives each test of a file an empty data folder; the answer tells where it is. */
 export function emptyDataFolder(): () => string {
@@ -15,7 +16,7 @@ export function emptyDataFolder(): () => string {
   })
   afterEach(() => {
     vi.unstubAllEnvs()
-    rmSync(home, { recursive: true, force: true })
+    removeFolder(home)
   })
   return () => appFolders().data
 }

@@ -1,7 +1,8 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { removeFolder } from './remove-folder.ts'
 
 /** Which device's data folder the running code works in: several devices live in one process. */
 const configHome = new AsyncLocalStorage<string>()
@@ -22,8 +23,7 @@ export function deviceFolder(home = newHome()) {
     folder: join(home, 'Vellumate'),
     /** Runs code on this device, and all that it sets off. */
     on: <Answer>(run: () => Answer): Answer => configHome.run(home, run),
-    /** A thread may still be writing there. */
-    remove: () => rmSync(home, { recursive: true, force: true, maxRetries: 5 }),
+    remove: () => removeFolder(home),
   }
 }
 

@@ -1,8 +1,9 @@
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { ClipboardDatabase, type LibraryOptions } from '../main/library/clipboard-database.ts'
 import type { UpsertInput } from '../main/library/clips/upsert.ts'
+import { removeFolder } from './remove-folder.ts'
 
 /** Gives a test a data folder of its own; returns how to open libraries in it. */
 export function libraryFolder() {
@@ -18,7 +19,7 @@ export function libraryFolder() {
     },
     remove() {
       for (const library of opened) library.close()
-      rmSync(config, { recursive: true, force: true })
+      removeFolder(config)
     },
   }
 }

@@ -1,10 +1,11 @@
 import { execFile, spawn, type ChildProcess } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
+import { mkdirSync, mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { startSessionBus, startVirtualDisplay } from '../scripts/virtual-display.mjs'
+import { removeFolder } from './remove-folder.ts'
 
 const runFile = promisify(execFile)
 
@@ -108,7 +109,7 @@ export async function startTestDisplay({ bus = false, size = '1440x900' } = {}):
       endPrograms()
       for (const name of Object.keys(process.env)) if (!(name in before)) delete process.env[name]
       Object.assign(process.env, before)
-      rmSync(home, { recursive: true, force: true, maxRetries: 10 })
+      removeFolder(home)
     },
   }
 }
