@@ -92,6 +92,11 @@ test('a shorter history is asked about with what would be lost, a longer one is 
   await days.fill('45')
   await page.getByLabel('Always keep at least').click()
   await expect.poll(() => core.settings.historyRetentionDays).toBe(45)
+  await days.fill('30')
+  await days.press('Enter')
+  await question.waitFor()
+  await page.keyboard.press('Escape')
+  await page.locator('input:focus[aria-label^="Delete clips older"]').waitFor()
   await close()
 })
 

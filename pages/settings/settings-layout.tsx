@@ -1,15 +1,14 @@
-import { useEffect, useLayoutEffect, useMemo, useRef, useState, type KeyboardEvent, type RefObject } from 'react'
+import { useEffect, useLayoutEffect, useMemo, useRef, useState, type KeyboardEvent } from 'react'
 import { groupsForPlatform } from '../../packages/shared/settings-catalogue/resolve-settings.ts'
 import type { SettingsGroup, SettingsGroupId } from '../../packages/shared/settings-catalogue/setting-item.ts'
 import { SETTINGS_GROUPS } from '../../packages/shared/settings-catalogue/settings-groups.ts'
 import type { SettingsSearchResult } from '../../packages/shared/settings-catalogue/settings-search.ts'
 import { core } from '../bridge/vellumate.ts'
 import { Button } from '../ui/button.tsx'
-import { isTabPress } from '../ui/focus-origin.ts'
-import { FOCUSABLE } from '../ui/layers.ts'
 import { pressedLetter } from '../ui/pressed-letter.ts'
 import { isMacPlatform } from '../ui/shortcut-labels.ts'
 import { GroupPane } from './group-pane.tsx'
+import { useKeptFocus } from './kept-focus.ts'
 import { SettingGlyph } from './setting-glyph.tsx'
 import { useModel } from './model/settings-model.ts'
 import { ACCOUNT_GROUPS, navTargetForSearchResult, useNav } from './model/settings-navigation.ts'
@@ -93,39 +92,6 @@ function useFindKey(find: () => void) {
     window.addEventListener('keydown', onKeyDown)
     return () => window.removeEventListener('keydown', onKeyDown)
   }, [find])
-}
-
-/**
- * Keeps the place of the keyboard. A control may go while it has the focus, as after signing in, and then Tab leads
- * nowhere: what follows it takes the focus, or the pane's first control. After a field that Enter leaves, WebKit's Tab
- * would begin at the top.
- */
-function useKeptFocus(pane: RefObject<HTMLElement | null>) {
-  useEffect(() => {
-    let last: HTMLElement | null = null
-    const isLost = () => last !== null && document.activeElement === document.body
-    const follow = ({ target }: FocusEvent) => void (last = target as HTMLElement)
-    const goOn = (event: globalThis.KeyboardEvent) => {
-      if (isTabPress(event) && isLost()) last?.focus()
-    }
-    const keep = new MutationObserver((changes) => {
-      if (!isLost() || last?.isConnected) return
-      const gone = changes.find(({ removedNodes }) => [...removedNodes].some((node) => node.contains(last)))
-      const places = [gone?.nextSibling, gone?.target].filter((place) => pane.current?.contains(place ?? null))
-      for (const place of [...places, pane.current]) {
-        const control = place instanceof Element && place.querySelector<HTMLElement>(FOCUSABLE)
-        if (control) return control.focus()
-      }
-    })
-    keep.observe(document.body, { childList: true, subtree: true })
-    window.addEventListener('focusin', follow)
-    window.addEventListener('keydown', goOn)
-    return () => {
-      keep.disconnect()
-      window.removeEventListener('focusin', follow)
-      window.removeEventListener('keydown', goOn)
-    }
-  }, [pane])
 }
 
 /** Sidebar and pane. */
