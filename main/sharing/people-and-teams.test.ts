@@ -68,6 +68,7 @@ it('shows what others share, whatever they wrote, and takes each clip out where 
     ]),
   )
   await until(() => expect(inbox()[2]!.metadata.thumbnail).toMatch(/^data:image\/jpeg/))
+  expect(inbox()[3]!.metadata.plainText).toBe('Hi')
   expect(inbox()[3]!.content).not.toMatch(/script|onclick/)
   expect(inbox('EIGHT').map(({ id }) => id)).toEqual(['a'])
   await until(() => expect(sharing.search({ collectionId: 'sc-1', query: '' }).map(({ id }) => id)).toEqual(['d']))

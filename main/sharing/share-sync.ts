@@ -1,4 +1,4 @@
-import type { ClipboardItem } from '../../packages/shared/clip.ts'
+import type { ClipboardItem, ItemMetadata } from '../../packages/shared/clip.ts'
 import {
   filterSharedClips,
   isPeopleShareEnabled,
@@ -13,6 +13,7 @@ import {
   type SharePerson,
 } from '../../packages/shared/cloud-clips.ts'
 import type { Collection, SearchFilters } from '../../packages/shared/search-filters.ts'
+import { toPlainText } from '../capture/clipboard/html-text.ts'
 import type { ClipboardDatabase } from '../library/clipboard-database.ts'
 import type { CloudDocument, Unsubscribe } from '../cloud/cloud.ts'
 import type { SyncEngine } from '../sync/sync-engine.ts'
@@ -52,10 +53,15 @@ export function createShareSync({ syncEngine, library }: ShareSyncDeps) {
   const pictures = createSharedPictures(() => onChange())
   const toDelete = new Set<string>()
 
+  /** Senders keep theirs to themselves; what is needed to show and paste the clip is found anew. */
+  function metadataOf(clip: SharedClip): ItemMetadata {
+    if (clip.type === 'image') return pictures.thumbnailOf(clip.content)
+    return clip.type === 'html' ? { plainText: toPlainText(clip) } : {}
+  }
+
   function asItem(clip: SharedClip): ClipboardItem {
     const item = sharedClipToClipboardItem(clip)
-    if (clip.type !== 'image') return item
-    return { ...item, metadata: { ...item.metadata, ...pictures.thumbnailOf(clip.content) } }
+    return { ...item, metadata: { ...item.metadata, ...metadataOf(clip) } }
   }
 
   const isEnabled = () => isPeopleShareEnabled(syncEngine.getState().isAdmin)
