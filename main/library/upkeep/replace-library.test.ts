@@ -30,7 +30,7 @@ function prepare(): void {
 }
 
 it.each<[string, () => void, string]>([
-  ['before the library was moved', () => {}, 'old'],
+  ['before the library was moved', () => writeFileSync(`${path}.next-journal`, 'begun'), 'old'],
   [
     'after the library was moved, but not its log',
     () => {

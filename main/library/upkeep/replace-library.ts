@@ -6,7 +6,7 @@ import { existsSync, mkdirSync, readdirSync, renameSync, rmdirSync, rmSync } fro
 import { join } from 'node:path'
 import { appFolders } from '../../../platform/folders.ts'
 
-const SIDE_FILES = ['-wal', '-shm']
+const SIDE_FILES = ['-wal', '-shm', '-journal']
 
 /** The whole file that is to become the library. */
 export const successorOf = (path: string) => `${path}.next`
