@@ -1,5 +1,5 @@
 import type { ClipboardItem } from '../../packages/shared/clip.ts'
-import { isRecoveryCodeClip } from '../../packages/shared/recovery-clip.ts'
+import { refusalToShare } from '../../packages/shared/cloud-clips.ts'
 import type { ClipboardDatabase } from '../library/clipboard-database.ts'
 
 /** A document of the cloud holds a mebibyte; the rest is for its names. */
@@ -14,9 +14,8 @@ export function shareItemPayload(
   clip: ClipboardItem,
 ): ShareItemPayload {
   const { type, preview, title, hash } = clip
-  if (isRecoveryCodeClip(clip.metadata) || clip.metadata.sensitive === true)
-    throw new Error("Sensitive clips can't be shared.")
-  if (type === 'file') throw new Error("Files can't be shared this way. Copy a share link for the file instead.")
+  const refusal = refusalToShare(clip)
+  if (refusal) throw new Error(refusal)
   const content = type === 'image' ? library.resolveImageContent(clip) || clip.content : clip.content
   // What is known of the clip beside its text tells of the sender: the window's title, the device, the folder.
   const payload = { type, content, preview, title, hash, metadata: {} }

@@ -1,5 +1,6 @@
 import { byteCount, firstSize } from './byte-counts.ts'
 import { CLIP_TYPES, type ClipboardItem, type ClipType } from './clip.ts'
+import { isRecoveryCodeClip } from './recovery-clip.ts'
 import { SYSTEM_COLLECTIONS, type Collection, type CollectionMembership } from './search-filters.ts'
 
 /** A clip that another user sent to this one, or put into a collection that both share. */
@@ -46,6 +47,12 @@ export interface SharePerson {
 /** The inbox of clips that others sent. */
 export const SHARED_WITH_ME_ID = SYSTEM_COLLECTIONS.SHARED_WITH_ME
 export const SHARED_COLLECTION_ID_PREFIX = 'sc-'
+/** Why a clip can never go to a person or into a shared collection; null for one that can. */
+export function refusalToShare({ type, metadata }: Pick<ClipboardItem, 'type' | 'metadata'>): string | null {
+  if (metadata.sensitive === true || isRecoveryCodeClip(metadata)) return "Sensitive clips can't be shared."
+  return type === 'file' ? "Files can't be shared this way. Copy a share link for the file instead." : null
+}
+
 /** Opens people sharing to every account. */
 export const PEOPLE_SHARE_PUBLIC: boolean = false
 

@@ -52,13 +52,18 @@ test('a clip is sent to a person found by e-mail, or into a collection made for 
   await close()
 })
 
-test('sensitive clips are not shared, and accounts without people sharing see no sheet', async () => {
-  const sensitive = await openSheet('clip-5', {
-    answers: { 'sync:getState': () => ADMIN, 'share:people': () => [] },
-  })
-  await sensitive.sheet.getByText("Sensitive clips can't be shared.").waitFor()
-  expect(await sensitive.sheet.getByRole('textbox').isDisabled()).toBe(true)
-  await sensitive.close()
+test('sensitive clips and files are not shared, and accounts without people sharing see no sheet', async () => {
+  for (const [id, why] of [
+    ['clip-5', "Sensitive clips can't be shared."],
+    ['clip-6', 'Copy a share link for the file instead.'],
+  ] as const) {
+    const refused = await openSheet(id, {
+      answers: { 'sync:getState': () => ADMIN, 'share:people': () => [] },
+    })
+    await refused.sheet.getByText(why).waitFor()
+    expect(await refused.sheet.getByRole('textbox').isDisabled()).toBe(true)
+    await refused.close()
+  }
 
   const guest = await openSheet('clip-1')
   await expect.poll(() => guest.core.callsOf('sync:getState').length).toBeGreaterThan(1)

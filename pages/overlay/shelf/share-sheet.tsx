@@ -1,6 +1,11 @@
 import { useEffect, useRef, useState, type KeyboardEvent, type ReactNode } from 'react'
 import type { ClipboardListItem } from '../../../packages/shared/clip.ts'
-import { isPeopleShareEnabled, recentPeopleForPicker, type SharePerson } from '../../../packages/shared/cloud-clips.ts'
+import {
+  isPeopleShareEnabled,
+  recentPeopleForPicker,
+  refusalToShare,
+  type SharePerson,
+} from '../../../packages/shared/cloud-clips.ts'
 import type { SyncState } from '../../../packages/shared/sync-records.ts'
 import type { IpcResult } from '../../../packages/shared/vellumate-api.ts'
 import { core, errorText } from '../../bridge/vellumate.ts'
@@ -67,8 +72,8 @@ function ShareForm({ item, onClose }: { item: ClipboardListItem; onClose: () => 
   /** The target of the running request: a person's or a collection's id, or "new". */
   const [busy, setBusy] = useState<string | null>(null)
   const [newName, setNewName] = useState<string | null>(null)
-  const isSensitive = item.metadata.sensitive === true
-  const disabled = isSensitive || busy !== null
+  const refusal = refusalToShare(item)
+  const disabled = refusal !== null || busy !== null
 
   useEffect(() => {
     core()
@@ -125,10 +130,10 @@ function ShareForm({ item, onClose }: { item: ClipboardListItem; onClose: () => 
   return (
     <>
       <h2>Share</h2>
-      {isSensitive && (
+      {refusal && (
         <p className="share-warning">
           <WarningIcon size={15} />
-          Sensitive clips can&apos;t be shared.
+          {refusal}
         </p>
       )}
       <div className="share-field">
