@@ -65,7 +65,15 @@ publish('org.freedesktop.portal.RemoteDesktop', PATH, {
   NotifyKeyboardKeycode: (session, options, code, state) => state && tell('press', code),
 }, version + method('CreateSession', ['a{sv}'], 'o') + method('SelectDevices', ['o', 'a{sv}'], 'o') +
   method('Start', ['o', 's', 'a{sv}'], 'o') + method('NotifyKeyboardKeycode', ['o', 'a{sv}', 'i', 'u']))
-publish('test.User', PATH, { Answer: () => waiting.splice(0).forEach((say) => say()) }, method('Answer', []))
+const signal = (name, time) => Gio.DBus.session.emit_signal(null, PATH, 'org.freedesktop.portal.GlobalShortcuts', name,
+  new GLib.Variant('(osta{sv})', [PATH + '/session/vellumate_shortcuts', 'CommandOrControl+Shift+V', time, {}]))
+publish('test.User', PATH, {
+  Answer: () => waiting.splice(0).forEach((say) => say()),
+  HoldKey() {
+    for (const time of [1000, 1501, 1534, 1567]) signal('Activated', time)
+    signal('Deactivated', 1580)
+  },
+}, method('Answer', []) + method('HoldKey', []))
 publish('org.kde.KGlobalAccel', '/kglobalaccel', {
   allComponents: () => ['/component/ours'],
   unregister(component, name) {
@@ -118,15 +126,26 @@ it('asks Plasma only for keys that it has not kept, and gives back those that ar
   await until(() => expect(told.slice(1)).toEqual([['bind', 'CommandOrControl+Shift+V', 'Control+Shift+Enter']]))
 })
 
-const agree = () =>
-  display.run('gdbus', 'call', '-e', '-d', PORTAL, '-o', '/org/freedesktop/portal/desktop', '-m', 'test.User.Answer')
+/** What the user does at the desktop. */
+const user = (does: 'Answer' | 'HoldKey') =>
+  display.run('gdbus', 'call', '-e', '-d', PORTAL, '-o', '/org/freedesktop/portal/desktop', '-m', `test.User.${does}`)
+
+it('hears a key that is held down once, although GNOME repeats it', async () => {
+  let times = 0
+  desktop.shortcuts.on('pressed', () => times++)
+  for (const expected of [1, 2]) {
+    await user('HoldKey')
+    await setTimeout(300)
+    expect(times).toBe(expected)
+  }
+})
 
 it('lets one paste wait while the user is asked whether keys may be pressed, and refuses the others', async () => {
   told.length = 0
   const first = desktop.keyboard.pressPaste('Control+V')
   await until(() => expect(told).toEqual([['ask']]))
   expect(await desktop.keyboard.pressPaste('Control+V')).toBe(false)
-  await agree()
+  await user('Answer')
   expect(await first).toBe(true)
   const [control, letter] = [29, 47]
   await until(() =>
@@ -143,7 +162,7 @@ it('pastes nothing when another copy took the place of the chosen one while the 
   await until(() => expect(told).toEqual([['ask']]))
   await desktop.clipboard.write({ text: 'copied meanwhile' })
   await setTimeout(ASKED_MS)
-  await agree()
+  await user('Answer')
   expect(await asked).toBe('outdated')
   expect(told).toEqual([['ask']])
 })

@@ -3,9 +3,11 @@ import { parseAccelerator } from '../../accelerators.ts'
 import { callBus } from './bus.ts'
 import { core } from './core.ts'
 import { explain } from './dialogs.ts'
-import { portalTrigger } from './keys.ts'
+import { portalTrigger, xCode } from './keys.ts'
+import { hasLayers } from './layers.ts'
 import { isPlasma, Portal } from './portal.ts'
 import { look } from './screen.ts'
+import { expectStuck, goesUp } from './stuck-key.ts'
 
 /** The program takes its keys one by one; the user shall be asked once for all of them. */
 const GATHER_MS = 400
@@ -18,14 +20,45 @@ let session: string | undefined
 let gathering: ReturnType<typeof setTimeout> | undefined
 let binding = Promise.resolve()
 
+/** GNOME tells of a key that is held down again and again: first after half a second, then faster than any finger. */
+const isRepeated = (gap: number) => gap < 100 || (gap > 480 && gap < 530)
+/** Most keys are up by then. GNOME tells so only when Control and Shift are still down. */
+const LET_GO_MS = 180
+
 let isHearing = false
+let last = { accelerator: '', time: 0 }
+/** Tells of the shortcut whose key was down until now. */
+let letGo = () => {}
+
+function pressed(accelerator: string, time: number): void {
+  const tell = () => core.tell('shortcuts.pressed', accelerator, time, look())
+  if (hasLayers()) return tell()
+  letGo()
+  const timer = setTimeout(() => {
+    expectStuck(xCode(parseAccelerator(accelerator, false)!.key))
+    letGo()
+  }, LET_GO_MS)
+  letGo = () => {
+    letGo = () => {}
+    clearTimeout(timer)
+    tell()
+  }
+}
 
 function hearKeys(): void {
   if (isHearing) return
   isHearing = true
-  portal.hear('Activated', ([of, accelerator, time]) => {
-    if (of === session && wanted.has(accelerator as string))
-      core.tell('shortcuts.pressed', accelerator as string, Number(time), look())
+  portal.hear('Activated', ([of, name, at]) => {
+    const [accelerator, time] = [name as string, Number(at)]
+    if (of !== session || !wanted.has(accelerator)) return
+    const isHeld = !hasLayers() && last.accelerator === accelerator && isRepeated(time - last.time)
+    last = { accelerator, time }
+    if (!isHeld) pressed(accelerator, time)
+  })
+  portal.hear('Deactivated', () => {
+    last = { accelerator: '', time: 0 }
+    goesUp()
+    letGo()
   })
 }
 

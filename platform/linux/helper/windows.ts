@@ -20,6 +20,7 @@ import { Page } from './page.ts'
 import { pointerState } from './pointer.ts'
 import { isWaylandSession } from './portal.ts'
 import { boundsInPoints, fromPoints, look, serverTime } from './screen.ts'
+import { ignoreStuck } from './stuck-key.ts'
 
 const FRAME_MS = 16
 /** Window managers tell which window is active a moment after the focus has gone there. */
@@ -72,6 +73,7 @@ class HelperWindow {
     if (kind === 'overlay' && hasLayers()) this.#layer = new Layer(this.frame)
     this.frame.add(this.page.view)
     this.page.view.show()
+    ignoreStuck(this.frame)
     this.frame.connect('key-press-event', (_frame, event) => this.#pressed(event as unknown as Gdk.Event))
     // Wayland tells no program where its windows are.
     if (!this.#layer) this.frame.connect('configure-event', () => this.#tellBounds())
