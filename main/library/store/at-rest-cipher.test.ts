@@ -1,8 +1,18 @@
-import { lstatSync, mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
+import {
+  lstatSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
-import { createAtRestCipher, isEncrypted } from './at-rest-cipher.ts'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { createAtRestCipher, isEncrypted, keyFileForm } from './at-rest-cipher.ts'
 
 let folder: string
 beforeEach(() => {
@@ -52,6 +62,21 @@ test('the key file is sealed where the system can, and never replaced', () => {
     'Vellumate could not unlock its existing encryption key',
   )
   expect(readFileSync(join(folder, 'vellumate.key'))).toEqual(keyFile)
+})
+
+test.each([
+  ['gone', () => rmSync(join(folder, 'vellumate.key'))],
+  ['emptied', () => writeFileSync(join(folder, 'vellumate.key'), '')],
+  ['full of zeros', () => writeFileSync(join(folder, 'vellumate.key'), Buffer.alloc(44))],
+])('a key file that is %s comes back from its copy', (_damage, damage) => {
+  vi.spyOn(console, 'warn').mockReturnValue()
+  for (const secrets of [sealer, undefined]) {
+    const sealed = createAtRestCipher(folder, secrets).encrypt('text')
+    damage()
+    expect(keyFileForm(folder)).toBe(secrets ? 'sealed' : 'plain')
+    expect(createAtRestCipher(folder, secrets).decrypt(sealed)).toBe('text')
+    for (const name of readdirSync(folder)) rmSync(join(folder, name))
+  }
 })
 
 test('a key file that is there but cannot be read is left alone', () => {

@@ -27,18 +27,19 @@ export interface AtRestCipher {
 }
 
 const keyFileIn = (folder: string) => join(folder, 'vellumate.key')
+/** Without the key, neither the library nor any backup of it can be read: it lies in the folder twice. */
+const keyCopyIn = (folder: string) => join(folder, 'vellumate.key.last-good')
 
 /** How the library's key lies in the data folder: it is made with the first clip, sealed where the system can. */
 export function keyFileForm(folder: string): 'none' | 'plain' | 'sealed' {
-  const bytes = readKeyFile(keyFileIn(folder))
+  const bytes = readKeyFiles(folder)
   if (!bytes) return 'none'
   return plainKey(bytes) ? 'plain' : 'sealed'
 }
 
 export function createAtRestCipher(folder: string, secrets?: KeySealer): AtRestCipher {
-  const keyFile = keyFileIn(folder)
   let loaded: Buffer | undefined
-  const loadOrCreateKey = () => (loaded ??= readKey(keyFile, secrets) ?? createKey(keyFile, secrets))
+  const loadOrCreateKey = () => (loaded ??= readKey(folder, secrets) ?? createKey(folder, secrets))
   return {
     loadOrCreateKey,
     encrypt(text) {
@@ -90,6 +91,26 @@ function readKeyFile(keyFile: string): Buffer | undefined {
   }
 }
 
+/** A file that is gone, or that a failing disk has left empty or full of zeros, is back as it was. */
+function readKeyFiles(folder: string): Buffer | undefined {
+  const bytes = readKeyFile(keyFileIn(folder))
+  if (bytes?.some((byte) => byte !== 0)) return bytes
+  const copy = readKeyFile(keyCopyIn(folder))
+  if (!copy) return bytes
+  console.warn('[encryption] the key file was lost; its copy takes its place')
+  writeWholeFile(keyFileIn(folder), copy)
+  return copy
+}
+
+/** Also for a key from before there were copies. */
+function keepCopy(folder: string, bytes: Uint8Array): void {
+  try {
+    if (!readKeyFile(keyCopyIn(folder))?.equals(bytes)) writeWholeFile(keyCopyIn(folder), bytes)
+  } catch (error) {
+    console.warn(`[encryption] the key has no copy: ${(error as Error).message}`)
+  }
+}
+
 /** The system's secret storage is open, but holds another key than the one that sealed ours. */
 const wrongKeyring = (cause?: unknown) =>
   Object.assign(new Error('Vellumate could not unlock its existing encryption key', { cause }), {
@@ -101,10 +122,14 @@ function plainKey(bytes: Buffer): Buffer | undefined {
   return text.length === 44 && /^[A-Za-z0-9+/]{43}=$/.test(text) ? keyFromText(text) : undefined
 }
 
-function readKey(keyFile: string, secrets?: KeySealer): Buffer | undefined {
-  const bytes = readKeyFile(keyFile)
-  const plain = bytes && plainKey(bytes)
-  if (!bytes || plain) return plain
+function readKey(folder: string, secrets?: KeySealer): Buffer | undefined {
+  const bytes = readKeyFiles(folder)
+  const key = bytes && (plainKey(bytes) ?? unsealKey(bytes, secrets))
+  if (key) keepCopy(folder, bytes)
+  return key
+}
+
+function unsealKey(bytes: Buffer, secrets?: KeySealer): Buffer {
   if (!secrets?.available) throw new Error('Vellumate encryption key is sealed but safe storage is unavailable')
   let opened: Buffer | undefined
   try {
@@ -116,9 +141,11 @@ function readKey(keyFile: string, secrets?: KeySealer): Buffer | undefined {
   return opened
 }
 
-function createKey(keyFile: string, secrets?: KeySealer): Buffer {
+function createKey(folder: string, secrets?: KeySealer): Buffer {
   const key = randomBytes(KEY_BYTES)
   const text = key.toString('base64')
-  writeWholeFile(keyFile, secrets?.available ? secrets.seal(text) : text)
+  const bytes = Buffer.from(secrets?.available ? secrets.seal(text) : text)
+  writeWholeFile(keyFileIn(folder), bytes)
+  keepCopy(folder, bytes)
   return key
 }
