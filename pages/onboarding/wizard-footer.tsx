@@ -49,7 +49,7 @@ export function WizardFooter(props: FooterProps) {
           Skip tour
         </Button>
       )}
-      <span className="wizard-hint">{hintFor(step, canContinue)}</span>
+      <div className="wizard-hint">{hintFor(step, canContinue)}</div>
       {skip && (
         <Button variant="secondary" data-continue={primary ? undefined : ''} onClick={onSkip}>
           {isPreview && step === 'everywhere' ? 'Skip login' : skip}

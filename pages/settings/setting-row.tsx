@@ -1,10 +1,9 @@
 import { useEffect, useId, useRef, useState, type RefObject } from 'react'
 import type { ResolvedSetting } from '../../packages/shared/settings-catalogue/resolve-settings.ts'
-import { getSettingItem } from '../../packages/shared/settings-catalogue/settings-catalogue.ts'
 import { classNames } from '../ui/class-names.ts'
 import { CheckIcon, ChevronDownIcon, InfoIcon } from '../ui/icons.tsx'
 import { Spinner } from '../ui/spinner.tsx'
-import type { RowRenderer } from './model/row-renderer.ts'
+import { rowDomId, type RowRenderer } from './model/row-renderer.ts'
 import { SettingGlyph } from './setting-glyph.tsx'
 import { useModel, type RowStatus } from './model/settings-model.ts'
 import { useNav } from './model/settings-navigation.ts'
@@ -18,8 +17,6 @@ const ADVANCED_OPENS_MS = 240
 const FOCUSABLE = ':is(button, input, textarea, select):enabled:not([tabindex="-1"]), [tabindex="0"]'
 
 const showWhole = (element: HTMLElement | null) => element?.scrollIntoView({ block: 'nearest' })
-
-const rowDomId = (itemId: string) => `setting-${getSettingItem(itemId)?.deepLink ?? itemId.replaceAll('.', '-')}`
 
 /** Brings the row to the middle of the pane and its control into focus, each time the window is sent to it. */
 function useBroughtIntoView(row: RefObject<HTMLElement | null>, seq: number | undefined) {
@@ -104,7 +101,8 @@ export function SettingRow({ row, renderer }: { row: ResolvedSetting; renderer: 
       </span>
       <div className="setting-words">
         <div className="setting-title">
-          <span id={control.labelId}>{title}</span>
+          {/* Of a span in such a place WebKit on Linux tells screen readers nothing. */}
+          <div id={control.labelId}>{title}</div>
           <RowStatusBadge status={status} done={item.appSettingsKeys?.length ? 'Saved' : 'Done'} />
         </div>
         <p id={control.descId}>{subtitle}</p>

@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react'
 import { Button } from '../../ui/button.tsx'
 import { classNames } from '../../ui/class-names.ts'
+import { rowDomId } from '../model/row-renderer.ts'
 import { useRowBusy } from '../model/settings-model.ts'
 import './row-button.css'
 
@@ -26,6 +27,7 @@ export function RowButton({ itemId, disabled, onClick, children, variant = 'outl
       aria-disabled={isBusy || undefined}
       aria-busy={isBusy || undefined}
       aria-label={label}
+      aria-describedby={`${rowDomId(itemId)}-desc`}
       onClick={() => {
         if (!isBusy) onClick()
       }}

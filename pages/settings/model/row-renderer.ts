@@ -1,5 +1,6 @@
 import type { ComponentType } from 'react'
 import type { ResolvedSetting } from '../../../packages/shared/settings-catalogue/resolve-settings.ts'
+import { getSettingItem } from '../../../packages/shared/settings-catalogue/settings-catalogue.ts'
 
 export interface RowControlProps {
   row: ResolvedSetting
@@ -20,3 +21,6 @@ export interface RowRenderer {
 
 /** What the rows of a group have beyond a plain switch, choice or link, by item id. */
 export type RowTable = Readonly<Record<string, Partial<RowRenderer>>>
+
+/** The row's element; its title and its subtitle are `-title` and `-desc` behind that. */
+export const rowDomId = (itemId: string) => `setting-${getSettingItem(itemId)?.deepLink ?? itemId.replaceAll('.', '-')}`

@@ -23,7 +23,7 @@ function ProfileValue() {
       {sync.photoURL && <img src={sync.photoURL} alt="" referrerPolicy="no-referrer" />}
       <div>
         {name && <strong>{name}</strong>}
-        <span>{sync.email}</span>
+        <div title={sync.email ?? undefined}>{sync.email}</div>
       </div>
     </div>
   )
