@@ -1,4 +1,4 @@
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { appFolders } from '../../../platform/folders.ts'
 import { track } from '../../core/analytics.ts'
 import { addCrashBreadcrumb, recordError } from '../../core/crash-reporting.ts'
@@ -48,7 +48,12 @@ export function keepHistoryWithoutSettings({ dialogs }: Pick<Desktop, 'dialogs'>
   })
 }
 
-async function reportOpenFailure(desktop: Desktop, error: unknown): Promise<void> {
+const FOLDER_REFUSED = (folder: string) =>
+  `Vellumate can’t write into the folder with your clipboard library, ${folder}. Your library is as it was: make the folder writable, then start Vellumate again.`
+const isRefused = (error: unknown) =>
+  /^(?:SQLITE_(?:CANTOPEN|READONLY|PERM)|EACCES|EPERM|EROFS)/.test(String((error as { code?: unknown }).code))
+
+async function reportOpenFailure(desktop: Desktop, path: string, error: unknown): Promise<void> {
   const text = error instanceof Error ? error.message : String(error)
   overlayConsoleLog(`step: database open FAILED: ${text}`)
   recordError('database_open', error, { fatal: true, process: 'desktop-main' })
@@ -56,7 +61,9 @@ async function reportOpenFailure(desktop: Desktop, error: unknown): Promise<void
     ? nativeSqliteLoadUserMessage(error)
     : isDiskFull(error)
       ? DISK_FULL
-      : `Could not open the clipboard database.\n\n${shownText(error, text)}`
+      : isRefused(error)
+        ? FOLDER_REFUSED(dirname(path))
+        : `Could not open the clipboard database.\n\n${shownText(error, text)}`
   await tellStartFailed(desktop, message)
 }
 
@@ -107,7 +114,7 @@ export async function openLibrary(
     health = await checked
     library = await openOrRestore(path, health, () => new ClipboardDatabase(path, { secrets: desktop.secrets }))
   } catch (error) {
-    await reportOpenFailure(desktop, error)
+    await reportOpenFailure(desktop, path, error)
     return null
   }
   const restored = Boolean(health.restoredFrom)
