@@ -84,7 +84,7 @@ const PrefRow = ({ icon: Glyph, label, hint, children }: PrefRowProps) => (
     <Glyph size={18} />
     <div className="pref-words">
       <strong>{label}</strong>
-      <span data-tooltip={hint}>{hint}</span>
+      <p data-tooltip={hint}>{hint}</p>
     </div>
     <div className="pref-control">{children}</div>
   </div>

@@ -158,9 +158,9 @@ export function ProgressiveTip({ onOpenSettings, fallback }: { onOpenSettings: (
   return (
     <div className="tip" role="note">
       <tip.icon size={13} />
-      <span className="tip-title" data-tooltip={title}>
+      <p className="tip-title" data-tooltip={title}>
         {title}
-      </span>
+      </p>
       <button type="button" className="tip-action" disabled={busy} onClick={() => void finish(tip.act)}>
         {tip.ctaLabel}
       </button>
