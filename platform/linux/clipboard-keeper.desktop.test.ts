@@ -5,9 +5,22 @@ import { hasWaylandDesktop, startWaylandDisplay } from '../../test/wayland-displ
 import type { LinuxApp } from './linux-app.ts'
 import { createLinuxDesktop } from './linux-desktop.ts'
 
+/** GNOME does so: it keeps texts alone, once the clipboard has no owner any more. */
+const TEXT_KEEPER = `
+while sleep 0.02; do
+  timeout 0.05 xclip -selection clipboard -o -t TARGETS || printf 'text alone' | xclip -selection clipboard
+done >/dev/null 2>&1`
+
+const startWithKeeper = async () => {
+  const display = await startTestDisplay()
+  display.open('sh', '-c', TEXT_KEEPER)
+  await until(async () => expect(await display.run('xclip', '-selection', 'clipboard', '-o')).toBe('text alone'))
+  return display
+}
+
 type Place = [name: string, start: () => Promise<TestDisplay>, paste: readonly string[]]
 
-const places: Place[] = [['X11', startTestDisplay, ['xclip', '-selection', 'clipboard', '-o', '-t']]]
+const places: Place[] = [['X11', startWithKeeper, ['xclip', '-selection', 'clipboard', '-o', '-t']]]
 if (hasWaylandDesktop) places.push(['Wayland', startWaylandDisplay, ['wl-paste', '--no-newline', '--type']])
 
 it.each(places)(

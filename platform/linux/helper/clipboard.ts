@@ -180,6 +180,7 @@ async function write(flavours: readonly [format: string, bytes: Uint8Array][]): 
 /** A program that was told to paste and is busy fetches the text late; one without a text field never does. */
 const FETCH_MS = 1000
 const MANAGER_MS = 300
+const KEEPER_MS = 600
 
 /** What we offer ends with this process: the desktop's clipboard manager may take it, else another process keeps it. */
 export function leaveClipboard(): Promise<void> {
@@ -194,8 +195,14 @@ export function leaveClipboard(): Promise<void> {
     const timer = setTimeout(() => finish(false), MANAGER_MS)
     const finish = (taken: boolean) => {
       clearTimeout(timer)
-      if (!taken) keepAll(owner!.offered)
-      resolve()
+      if (taken) return resolve()
+      // GNOME puts the text alone on a clipboard without an owner, which then counts as a newer copy.
+      widget.connect('selection-clear-event', () => {
+        resolve()
+        return false
+      })
+      setTimeout(resolve, KEEPER_MS)
+      keepAll(owner!.offered)
     }
     widget.connect('selection-received', (_widget, data) => finish(data.get_length() >= 0))
     Gtk.selection_convert(widget, atom('CLIPBOARD_MANAGER'), atom('SAVE_TARGETS'), serverTime())
