@@ -18,7 +18,7 @@ import { filesOf } from './upkeep/library-files.ts'
 import { prepareRestore } from './upkeep/restore-library.ts'
 import { seedSystemCollections } from './collections/collection-seeds.ts'
 import * as collections from './collections/collections.ts'
-import { vacuum } from './upkeep/compaction.ts'
+import { shrinkIfMostlyFree, vacuum } from './upkeep/compaction.ts'
 import { workOnDatabase } from './store/database-thread.ts'
 import { probeDecryptHealth } from './store/decrypt-health.ts'
 import { duplicateItem } from './clips/duplicate-clip.ts'
@@ -103,6 +103,7 @@ export class ClipboardDatabase {
   }
 
   readonly vacuum = this.on(vacuum)
+  readonly shrinkIfMostlyFree = this.on(shrinkIfMostlyFree)
   readonly probeDecryptHealth = this.on(probeDecryptHealth)
 
   // Storing a clip, and what is found out about it later

@@ -56,7 +56,10 @@ const isDue = (now: number) => {
   return !newest || now - (statSync(newest, { throwIfNoEntry: false })?.mtimeMs ?? 0) >= BACKUP_INTERVAL_MS
 }
 
-/** Copies the library when the last copy is a day old, checks the copy, and lets go of the oldest ones. */
+/**
+ * Copies the library when the last copy is a day old, checks the copy, and lets go of the oldest ones. Once a day is also
+ * often enough to give free space back.
+ */
 export async function runRotatingBackup(library: ClipboardDatabase, now = Date.now()): Promise<void> {
   try {
     dateBack(now)
@@ -73,6 +76,7 @@ export async function runRotatingBackup(library: ClipboardDatabase, now = Date.n
       return
     }
     console.log(`[db-durability] wrote ${path}`)
+    await library.shrinkIfMostlyFree()
     for (const old of listBackups().slice(KEEP_BACKUPS)) {
       try {
         rmSync(old)

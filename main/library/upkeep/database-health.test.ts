@@ -213,6 +213,20 @@ describe('daily backups', () => {
     expect(listBackups().map((file) => file.slice(-11))).toEqual(['08-15-30.db', '08-15-29.db', '08-15-28.db'])
   })
 
+  it('are followed by a library that gives back the space of what was erased', async () => {
+    const before = place.open()
+    const { id } = before.upsertItem({ ...textClip('long'), content: 'x'.repeat(60_000_000) })
+    const kept = before.upsertItem(textClip('kept'))
+    before.softDeleteItem(id)
+    await before.purgeAllDeletedLocal()
+    before.close()
+    expect(statSync(path).size).toBeGreaterThan(60_000_000)
+    const library = place.open()
+    await runRotatingBackup(library, NOW)
+    expect(statSync(path).size).toBeLessThan(1_000_000)
+    expect(library.search({ query: 'kept' })).toMatchObject([{ id: kept.id }])
+  })
+
   it('hold no indexes, which are there again after a restore', async () => {
     await libraryWithBackups()
     const backup = new Database(listBackups()[0]!, { readonly: true })
