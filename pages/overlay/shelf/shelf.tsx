@@ -171,7 +171,10 @@ function CardStrip({ onLoadMore, onLoadNewer, firstItemIndex, hasNewer }: Clipbo
   )
 
   return (
-    <div ref={root} className={classNames('shelf-strip', areSeveralSelected && 'shelf-strip-several')}>
+    <div
+      ref={root}
+      className={classNames('shelf-strip', `shelf-strip-${cardSize}`, areSeveralSelected && 'shelf-strip-several')}
+    >
       <VirtualStrip
         ref={strip}
         label="Clips"
