@@ -39,6 +39,7 @@ function run(cloud: MemoryCloud, home?: string) {
     events: nobody,
     tray: nobody,
     overlay: nobody,
+    pasteQueue: nobody,
   } as unknown as CoreServices
   const bin = deletionHandlers(services)
   const shelf = collectionHandlers(services)
