@@ -43,6 +43,8 @@ async function startDevice(cloud: StandInCloud, folder: DeviceFolder, running: S
   async function end() {
     running.delete(end)
     on(() => syncEngine.disable())
+    // What still waits for an answer would do so for half a minute.
+    void syncEngine.getFirestoreContext()?.cloud.close()
     pushes.stop()
     core.stop()
     await wire.close()
