@@ -54,6 +54,7 @@ it('downloads a newer version, and the next one afresh, and opens only a verifie
   await until(() => expect(updates.getUpdateState().downloaded).toBe(true))
   await updates.applyUpdate()
   expect(opened).not.toHaveBeenCalled()
+  expect(updates.getUpdateState()).toMatchObject({ downloaded: false, downloadFailed: true })
 
   version = '99.2'
   await updates.checkForUpdates(true)

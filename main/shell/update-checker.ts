@@ -238,6 +238,9 @@ export function createUpdateChecker({
     if (!(await updater.verifyInstaller(path, APP_VERSION))) {
       console.error('[updates] the installer is not signed by us as a newer version and stays closed')
       notify('Vellumate', 'The downloaded update could not be verified and was not opened.')
+      // The next attempt fetches it anew.
+      installer = null
+      change({ downloaded: false, downloadFailed: true })
       return
     }
     const failure = await dialogs.openPath(path)
