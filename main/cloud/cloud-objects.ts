@@ -1,11 +1,19 @@
 import type { FirebaseStorage, StorageReference } from 'firebase/storage'
 import type * as ClientLibrary from './client-library.ts'
-import { asCloudError } from './cloud-failures.ts'
+import { TimeLimitError, withinLimit } from '../core/time-limit.ts'
+import { asCloudError, unreachable } from './cloud-failures.ts'
 import { CloudError, type CloudObjects } from './cloud.ts'
 
 /** The library itself would go on trying for ten minutes. */
 const UPLOAD_RETRY_MS = 60_000
 const OPERATION_RETRY_MS = 20_000
+/** A request on a connection that has died without a word would wait for minutes. */
+const OPERATION_LIMIT_MS = 30_000
+
+const answered = <Answer>(operation: Promise<Answer>): Promise<Answer> =>
+  withinLimit(operation, OPERATION_LIMIT_MS).catch((error: unknown) => {
+    throw error instanceof TimeLimitError ? unreachable(error) : asCloudError(error)
+  })
 
 export function connectObjects(
   library: typeof ClientLibrary,
@@ -17,7 +25,7 @@ export function connectObjects(
 
   /** The service lists one level at a time. */
   async function listBelow(folder: StorageReference): Promise<string[]> {
-    const { items, prefixes } = await library.listAll(folder)
+    const { items, prefixes } = await answered(library.listAll(folder))
     const deeper = await Promise.all(prefixes.map(listBelow))
     return [...items.map(({ fullPath }) => fullPath), ...deeper.flat()]
   }
@@ -38,19 +46,12 @@ export function connectObjects(
         signal?.removeEventListener('abort', cancel)
       }
     },
-    async list(prefix) {
-      try {
-        return await listBelow(library.ref(storage, prefix))
-      } catch (error) {
-        throw asCloudError(error)
-      }
-    },
+    list: async (prefix) => listBelow(library.ref(storage, prefix)),
     async delete(path) {
       try {
-        await library.deleteObject(library.ref(storage, path))
+        await answered(library.deleteObject(library.ref(storage, path)))
       } catch (error) {
-        const failure = asCloudError(error)
-        if (!(failure instanceof CloudError) || failure.code !== 'object-not-found') throw failure
+        if (!(error instanceof CloudError) || error.code !== 'object-not-found') throw error
       }
     },
   }

@@ -127,6 +127,21 @@ describe('identity', () => {
 })
 
 describe('objects and functions', () => {
+  it('waits half a minute for an answer on a connection that has died', async () => {
+    const wire = await standIn.openWire()
+    const { objects } = await standIn.client('ada@example.com', { wire })
+    standIn.answerInstead = ({ pathname }) => {
+      if (pathname.includes('/v0/b/')) wire.silence()
+      return null
+    }
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+    const listed = expect(objects.list(`${home}/clipboard`)).rejects.toMatchObject({ code: 'unavailable' })
+    await vi.advanceTimersByTimeAsync(30_000)
+    vi.useRealTimers()
+    await listed
+    standIn.answerInstead = () => null
+  })
+
   it('uploads small and large files, lists them at every depth and deletes them', async () => {
     const { objects } = cloud
     const folder = `${home}/clipboard/c1`
