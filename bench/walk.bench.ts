@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
+import { pathToFileURL } from 'node:url'
 import { isDeepStrictEqual } from 'node:util'
 import type { SyncState } from '../packages/shared/sync-records.ts'
 import { isRecoveryCodeClip } from '../packages/shared/recovery-clip.ts'
@@ -111,6 +112,7 @@ async function serveDevice(): Promise<void> {
   void syncEngine.restoreAccount()
   // The first look finds what lay on the clipboard before: a deleted text does not come back by that.
   await monitor.captureNow()
+  const own = process.env.XDG_CONFIG_HOME!
   const page = desktop.windows.create('overlay', { bounds: { x: 0, y: 0, width: 9, height: 9 } })
 
   serve({
@@ -118,6 +120,16 @@ async function serveDevice(): Promise<void> {
     async copy(text: string) {
       desktop.clipboard.copy({ text })
       await monitor.captureNow()
+    },
+    async copyFile(name: string, content: string) {
+      const path = join(own, name)
+      writeFileSync(path, content)
+      desktop.clipboard.copy({ raw: { 'text/uri-list': Buffer.from(`${pathToFileURL(path).href}\r\n`) } })
+      await monitor.captureNow()
+    },
+    data(request: 'data:backup' | 'data:restore') {
+      desktop.dialogs.answers.push(join(own, 'backup.db'))
+      return handlers.get(request)!(page)
     },
     clipboard: () => desktop.clipboard.now.text,
     state: () => syncEngine.getState(),
@@ -127,7 +139,10 @@ async function serveDevice(): Promise<void> {
       const own = new Set(clips.map(({ hash }) => hash))
       return {
         clips: clips
-          .map(({ content, isPinned, isFavorite }) => content + (isPinned ? ' pinned' : '') + (isFavorite ? ' ♥' : ''))
+          .map(
+            ({ type, hash, content, isPinned, isFavorite }) =>
+              (type === 'file' ? hash : content) + (isPinned ? ' pinned' : '') + (isFavorite ? ' ♥' : ''),
+          )
           .toSorted(),
         hashes: clips.map(({ hash }) => hash).toSorted(),
         collections: library
@@ -152,6 +167,7 @@ async function serveDevice(): Promise<void> {
 class Device {
   process!: Helper
   isCut = false
+  hasBackup = false
   constructor(
     readonly place: number,
     readonly env: Record<string, string>,
@@ -182,6 +198,45 @@ const ACTIONS: [often: number, name: string, action: (device: Device, random: Ra
       await process.ask('copy', text)
       walk.copied.add(text)
       return text
+    },
+  ],
+  [
+    4,
+    'copy a file',
+    async ({ process }, random) => {
+      const name = random.numbered('file', 3)
+      await process.ask('copyFile', name, random.numbered('words', 2))
+      return name
+    },
+  ],
+  [
+    2,
+    'sign out and in',
+    async (device, random) => {
+      if (device.isCut) return undefined
+      await device.request('sync:signOut')
+      await wait(1000 * random.next() ** 2)
+      await device.request('sync:signIn', EMAIL, PASSWORD)
+      return 'done'
+    },
+  ],
+  [
+    1.5,
+    'back up or restore',
+    async (device, _random, walk) => {
+      const { status } = await device.state()
+      // What the account has not had yet would go with the library.
+      if (device.hasBackup && status !== 'synced') return undefined
+      await walk.touch(device.place)
+      if (device.hasBackup) await wait(APART_MS)
+      const request = device.hasBackup ? 'data:restore' : 'data:backup'
+      device.hasBackup = !device.hasBackup
+      const done = await device.process.ask('data', request).catch((error: Error) => error.message)
+      if (request === 'data:restore') {
+        await device.process.kill()
+        device.start()
+      }
+      return `${request} ${JSON.stringify(done)}`
     },
   ],
   [5, 'pin', (device, random, walk) => walk.withClip(device, random, 'clipboard:togglePin')],
@@ -341,8 +396,13 @@ class Walk {
 
   /** The user reads what sync has to say of the encryption, and does what it asks for. */
   async attend(device: Device): Promise<void> {
-    const { e2ee, e2eeBlocked } = await device.state()
-    if (device.isCut || e2ee !== 'locked') return
+    const { userId, e2ee, e2eeBlocked } = await device.state()
+    if (device.isCut) return
+    if (!userId)
+      await device
+        .request('sync:signIn', EMAIL, PASSWORD)
+        .catch((error: Error) => this.tell(device.place, error.message))
+    if (e2ee !== 'locked') return
     const answer =
       e2eeBlocked === 'keywrap-removed'
         ? await device.request('e2ee:continueWithoutEncryption')
