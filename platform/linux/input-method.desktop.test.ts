@@ -1,35 +1,46 @@
-import { afterAll, beforeAll, expect, it } from 'vitest'
+import { afterEach, beforeEach, expect, it } from 'vitest'
 import { until } from '../../test/until.ts'
 import { startTestDisplay, type TestDisplay } from '../../test/virtual-display.ts'
 import { createLinuxDesktop } from './linux-desktop.ts'
 
-const PAGE = `<input><script>
-const field = document.querySelector('input')
-addEventListener('keydown', (event) => {
-  if (event.target === field) return
-  field.focus()
-  event.preventDefault()
-  webkit.messageHandlers.repeatKey.postMessage(event.key)
-})</script>`
-
 let display: TestDisplay
 
-beforeAll(async () => {
+beforeEach(async () => {
   display = await startTestDisplay()
-  // The toolkit's own: it writes Cyrillic letters for Latin keys.
-  process.env.GTK_IM_MODULE = 'cyrillic_translit'
 })
-afterAll(() => display?.stop())
+afterEach(() => display?.stop())
 
-it('gives the input method also the key that takes the user to a field', async () => {
+/** A page in front that goes to its field at the first key, as the shelf does. */
+async function openPage(script: string) {
   const desktop = createLinuxDesktop()
   await desktop.app.ready()
   const window = desktop.windows.create('overlay', { bounds: desktop.screen.lastLook.primary.workArea })
   const loaded = new Promise<void>((resolve) => window.once('page-loaded', resolve))
-  void window.loadUrl(`data:text/html,${encodeURIComponent(PAGE)}`)
+  const page = `<input><script>
+    const field = document.querySelector('input')
+    addEventListener('keydown', (event) => {
+      if (event.target === field) return
+      field.focus()
+      ${script}
+    })</script>`
+  void window.loadUrl(`data:text/html,${encodeURIComponent(page)}`)
   await loaded
   await window.show()
   await until(async () => expect(await window.evaluate('document.hasFocus()')).toBe(true))
+  return window
+}
+
+it('gives the input method also the key that takes the user to a field', async () => {
+  // The toolkit's own: it writes Cyrillic letters for Latin keys.
+  process.env.GTK_IM_MODULE = 'cyrillic_translit'
+  const window = await openPage('event.preventDefault(); webkit.messageHandlers.repeatKey.postMessage(event.key)')
   await display.run('xdotool', 'type', '--delay', '100', 'da')
   await until(async () => expect(await window.evaluate('document.querySelector("input").value')).toBe('да'))
+})
+
+it('goes on drawing when a field has the focus and no input method runs at the X server', async () => {
+  process.env.GTK_IM_MODULE = 'xim'
+  await openPage('setTimeout(() => (document.body.style.background = "#12ab34"), 200)')
+  await display.run('xdotool', 'key', 'd')
+  await until(async () => expect(await display.shows('#12ab34')).toBe(true))
 })

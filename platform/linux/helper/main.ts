@@ -10,6 +10,7 @@ import { clipboardOperations, leaveClipboard, watchClipboard } from './clipboard
 import { core, listen } from './core.ts'
 import { dialogOperations, watchNotices } from './dialogs.ts'
 import { dragOperations } from './drag.ts'
+import { leaveOutMissingInputMethod } from './input-method.ts'
 import { keyboardOperations } from './keyboard.ts'
 import { findLayers } from './layers.ts'
 import { menuOperations } from './menus.ts'
@@ -65,6 +66,7 @@ async function end(): Promise<void> {
 spareGraphics()
 if (!Gtk.init_check(null)[0]) exit(NO_DISPLAY)
 GLib.set_prgname('vellumate')
+leaveOutMissingInputMethod()
 if (isWayland() && !findLayers()) switchToXServer()
 
 core.serve({
