@@ -1,4 +1,6 @@
+import { setTimeout } from 'node:timers/promises'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
+import { startVirtualDisplay } from '../../scripts/virtual-display.mjs'
 import { until } from '../../test/until.ts'
 import type { TestDisplay } from '../../test/virtual-display.ts'
 import { hasWaylandDesktop, startWaylandDisplay } from '../../test/wayland-display.ts'
@@ -40,5 +42,21 @@ describe.runIf(hasWaylandDesktop)('under Wayland', () => {
       await display.run('swaymsg', `focus output ${name}`)
       await until(async () => expect(activeDisplay(await desktop.screen.look()).bounds.width).toBe(width))
     }
+  })
+
+  it('outlives a keyboard that goes while it has a copy at Plasma’s X server', async () => {
+    const server = await startVirtualDisplay('640x480')
+    Object.assign(process.env, { DISPLAY: server.display, XDG_CURRENT_DESKTOP: 'KDE' })
+    const plasma = createLinuxDesktop()
+    let losses = 0
+    plasma.app.on('child-gone', () => losses++)
+    await plasma.app.ready()
+    await plasma.clipboard.write({ text: 'A text' })
+    for (const is of ['disable', 'enable']) await display.run('xinput', is, 'Xvfb keyboard')
+    await setTimeout(300)
+    expect(await plasma.screen.look().catch(() => 'lost')).not.toBe('lost')
+    expect(losses).toBe(0)
+    ;(plasma.app as LinuxApp).end()
+    server.stop()
   })
 })

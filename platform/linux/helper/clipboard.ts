@@ -133,9 +133,15 @@ let focus: FocusWindow | undefined
 let isHeardAtServer = isPlasma
 const HEARD_MS = 200
 
+/** GTK ends in a crash when a keyboard comes or goes at a server that is not its first display, unless it ignores that. */
+const IGNORE_DEVICES = 'GDK_CORE_DEVICE_EVENTS'
+
 function ownerAtServer(): ClipboardOwner | undefined {
   const server = GLib.getenv('DISPLAY')
-  const screen = server ? Gdk.DisplayManager.get().open_display(server)?.get_default_screen() : undefined
+  if (!server) return undefined
+  GLib.setenv(IGNORE_DEVICES, '1', true)
+  const screen = Gdk.DisplayManager.get().open_display(server)?.get_default_screen()
+  GLib.unsetenv(IGNORE_DEVICES)
   return screen && new ClipboardOwner(new Gtk.Invisible({ screen }))
 }
 
