@@ -113,7 +113,8 @@ async function startUp(
   const opening = await takeShortcuts(services, settings)
   // Hidden, so that the first summon finds it painted. The desktop is busy with it for a while: the keys come first.
   services.overlay.ensureOverlayWindow()
-  if (!settings.hasOnboarded || Date.now() - getBackupRestoredAt() < RESTART_LIMIT_MS) showShelfSoon(services)
+  const sinceRestored = Math.abs(Date.now() - getBackupRestoredAt())
+  if (!settings.hasOnboarded || sinceRestored < RESTART_LIMIT_MS) showShelfSoon(services)
   running.timers.push(armMaintenance(services))
   keepOpenAtLogin(desktop).catch((error: Error) => console.warn('[startup] no log-in item kept:', error.message))
   services.syncTrayVisibility(getSettings().showTrayIcon)
