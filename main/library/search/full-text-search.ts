@@ -54,8 +54,10 @@ function beginningsOf(store: Store, typed: string): string[] {
   const word = typed.toLowerCase()
   const last = word.match(TERMS)?.at(-1) ?? ''
   if (!/^\p{Script=Latin}{3,}$/u.test(last)) return [word]
+  // The engine takes "ß" for a letter of its own.
+  const spellings = [word, word.replaceAll('ss', 'ß'), word.replaceAll('ß', 'ss')]
   const before = word.slice(0, word.lastIndexOf(last))
-  const all = new Set([word, ...otherForms(stemOf(store, last)).map((form) => before + form)])
+  const all = new Set([...spellings, ...otherForms(stemOf(store, last)).map((form) => before + form)])
   // What begins with another one is found with it.
   return [...all].filter((one) => ![...all].some((other) => other !== one && one.startsWith(other)))
 }
@@ -105,7 +107,7 @@ function holdersOf(store: Store, word: string): number[] {
 
 /** A text as the full-text engine sees it: its words in lower case without accents, one space before each. */
 const plainWords = (text: string): string => {
-  const plain = text.normalize('NFD').replace(/\p{M}/gu, '').toLowerCase()
+  const plain = text.normalize('NFD').replace(/\p{M}/gu, '').toLowerCase().replaceAll('ß', 'ss')
   return (plain.match(/[\p{L}\p{N}\p{Co}]+/gu) ?? []).map((word) => ` ${word}`).join('')
 }
 

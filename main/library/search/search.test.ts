@@ -53,6 +53,8 @@ describe('search', () => {
     ['configured', 'configure configuration'],
     ['e-mails', 'e-mail'],
     ['réunions', 'réunion'],
+    ['strasse', 'Straße Strasse'],
+    ['großen', 'grossen'],
   ])('finds other forms of %s', (word, forms) => {
     store(...forms.split(' '))
     expect(found(word).toSorted()).toEqual(forms.split(' ').toSorted())
