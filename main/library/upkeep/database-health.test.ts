@@ -116,6 +116,9 @@ describe('before the library is opened', () => {
     mkdirSync(place.folder, { recursive: true })
     writeFileSync(path, '')
     expect(await ensureDatabaseHealthy(path)).toEqual({ ok: true })
+    new Database(path).exec('PRAGMA journal_mode = WAL').close()
+    expect(statSync(path).size).toBe(4096)
+    expect(await ensureDatabaseHealthy(path)).toEqual({ ok: true })
     await libraryWithBackups()
     expect(await ensureDatabaseHealthy(path)).toEqual({ ok: true })
     // Another program holds the file; the disk is full.

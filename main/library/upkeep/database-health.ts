@@ -57,13 +57,19 @@ export async function repairWithoutIndex(path: string): Promise<boolean> {
   return true
 }
 
+const PAGE_BYTES = 4096
+
+/** A first start that ended early leaves a file with nothing in it, or with the first page of an empty database. */
+const isJustBegun = async (path: string) =>
+  statSync(path).size <= PAGE_BYTES && (await workOnDatabase('readSchema', path).catch(() => null)) === 0
+
 /** Run before the library is opened: a file that does not open makes room for the newest backup that does. */
 export async function ensureDatabaseHealthy(path: string): Promise<DatabaseHealthResult> {
   removeUnfinishedFiles(dirname(path), basename(path))
   finishReplacement(path)
   if (!existsSync(path)) return { ok: true }
-  // A first start that ended early leaves an empty file; beside backups it is what is left of a library.
-  if (statSync(path).size === 0 && listBackups().length === 0) return { ok: true }
+  // Beside backups, an empty file is what is left of a library.
+  if (listBackups().length === 0 && (await isJustBegun(path))) return { ok: true }
   const isIndexDamaged = existsSync(indexMark(path))
   rmSync(indexMark(path), { force: true })
   if (isIndexDamaged && (await repairWithoutIndex(path))) return { ok: true }
