@@ -1,6 +1,7 @@
 import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, it } from 'vitest'
+import { noteRestoredBackup } from '../main/core/sync-progress.ts'
 import { actUntil, until } from './until.ts'
 import { freePort } from './free-port.ts'
 import { RunningProgram } from './running-program.ts'
@@ -54,4 +55,9 @@ it('lets a new user copy something, see it land and paste it, also when they qui
     20_000,
   )
   await actUntil(press('Return'), () => expect(field.text()).toContain('Vellumate remembers everything you copy. 🎉'))
+  // Later starts stay in the background, but for the one that a restored backup sets off.
+  expect(await program.quit()).toBe(0)
+  noteRestoredBackup()
+  program = await RunningProgram.start()
+  await until(async () => expect(await size()).toBe(SHELF))
 })
