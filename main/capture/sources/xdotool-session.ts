@@ -5,7 +5,11 @@ import type { RunTool, ToolAnswer } from '../../core/processes.ts'
 /** The last command of each question answers with this, which ends the answer. */
 const END = /^xdotool version .*\n/m
 
+/** It keeps almost a kilobyte of each question. Another one takes over before that is much. */
+const MOST_QUESTIONS = 5000
+
 let tool: ChildProcessWithoutNullStreams | undefined
+let asked = 0
 /** Its answers come in the order of the questions. */
 const questions = new Limiter(1)
 
@@ -24,13 +28,18 @@ function start(): ChildProcessWithoutNullStreams {
 }
 
 function ask(question: string, limit: number): Promise<ToolAnswer> {
-  const asked = (tool ??= start())
+  const session = (tool ??= start())
+  const isLast = ++asked % MOST_QUESTIONS === 0
   return new Promise((resolve) => {
     let output = ''
     const settle = (ok: boolean) => {
       clearTimeout(timer)
-      asked.stdout.off('data', read)
-      asked.off('close', fail).off('error', fail)
+      session.stdout.off('data', read)
+      session.off('close', fail).off('error', fail)
+      if (isLast) {
+        tool = undefined
+        session.stdin.end()
+      }
       resolve({ ok, stdout: Buffer.from(ok ? output : '') })
     }
     const read = (piece: Buffer) => {
@@ -38,15 +47,15 @@ function ask(question: string, limit: number): Promise<ToolAnswer> {
       const end = END.exec(output)
       if (!end) return
       // A window's name may hold anything: what follows would be taken for the next answer.
-      if (end.index + end[0].length < output.length) asked.kill()
+      if (end.index + end[0].length < output.length) session.kill()
       output = output.slice(0, end.index)
       settle(true)
     }
     const fail = () => settle(false)
-    const timer = setTimeout(() => asked.kill('SIGKILL'), limit)
-    asked.stdout.on('data', read)
-    asked.once('close', fail).once('error', fail)
-    asked.stdin.write(`${question}\nversion\n`)
+    const timer = setTimeout(() => session.kill('SIGKILL'), limit)
+    session.stdout.on('data', read)
+    session.once('close', fail).once('error', fail)
+    session.stdin.write(`${question}\nversion\n`)
   })
 }
 
