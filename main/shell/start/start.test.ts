@@ -1,9 +1,16 @@
-import { expect, it, vi } from 'vitest'
+import { existsSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
+import { expect, it, onTestFinished, vi } from 'vitest'
+import { isCapturePaused } from '../../../packages/shared/capture-policy.ts'
+import type { ClipboardItem } from '../../../packages/shared/clip.ts'
 import { createMemoryDesktop } from '../../../platform/memory/memory-desktop.ts'
 import { emptyDataFolder } from '../../../test/data-folder.ts'
 import { freePort } from '../../../test/free-port.ts'
+import { textClip } from '../../../test/library-fixture.ts'
 import { until } from '../../../test/until.ts'
-import { updateSettings } from '../../core/settings-store.ts'
+import { getSettings, updateSettings } from '../../core/settings-store.ts'
+import { ClipboardDatabase } from '../../library/clipboard-database.ts'
 import { startBackupSchedule } from '../../library/upkeep/backups.ts'
 import type * as accountless from '../../sync/accountless-sync.ts'
 import { launch } from './start.ts'
@@ -15,29 +22,54 @@ vi.mock('../../sync/accountless-sync.ts', async (original) => {
   return { createAccountlessSync: (deps: never) => ({ ...createAccountlessSync(deps), ...account }) }
 })
 
-emptyDataFolder()
+const folder = emptyDataFolder()
 
-it('brings everything up that nobody would miss at once', async () => {
+/** The whole program on a desktop of plain data, with its library. */
+async function start() {
   vi.stubEnv('VELLUMATE_RENDERER_PORT', String(await freePort()))
-  updateSettings({ hasOnboarded: true, maxItemBytes: 20 })
   const desktop = createMemoryDesktop()
+  onTestFinished(() => desktop.app.quit())
   const processEvents = vi.spyOn(process, 'on').mockReturnThis()
   await launch(desktop, [])
   processEvents.mockRestore()
-  const library = vi.mocked(startBackupSchedule).mock.lastCall![0]
+  return { desktop, library: vi.mocked(startBackupSchedule).mock.lastCall![0] }
+}
+
+it('brings everything up that nobody would miss at once', async () => {
+  updateSettings({ hasOnboarded: true, maxItemBytes: 200 })
+  const { desktop, library } = await start()
   const finishChanges = vi.spyOn(library, 'finishChanges')
 
   // The rules of the user hold from the first copy on.
-  desktop.clipboard.copy({ text: 'longer than the user wants' })
+  desktop.clipboard.copy({ text: 'longer than the user wants'.repeat(10) })
   await new Promise((resolve) => setTimeout(resolve, 300))
-  desktop.clipboard.copy({ text: 'short' })
-  const kept = () => library.getAllItems().map(({ content }) => content)
-  await until(() => expect(kept()).toContain('short'))
-  expect(kept()).toEqual(['short'])
+  const file = join(folder(), 'letter.txt')
+  writeFileSync(file, 'Dear Ann')
+  desktop.clipboard.copy({ raw: { 'text/uri-list': Buffer.from(pathToFileURL(file).href) } })
+  await until(() => expect(library.getAllItems()[0]?.metadata.localAssets).toHaveLength(1))
+  expect(library.getAllItems()).toHaveLength(1)
+
+  // The copy that was kept of a file goes with its clip.
+  const [{ id, metadata }] = library.getAllItems() as [ClipboardItem]
+  const { snapshotPath } = metadata.localAssets![0]!
+  expect(existsSync(snapshotPath)).toBe(true)
+  library.deleteItem(id)
+  await until(() => expect(existsSync(snapshotPath)).toBe(false))
+
+  await until(() => desktop.menus.pickTray('For 1 hour'))
+  await until(() => expect(isCapturePaused(getSettings().capturePausedUntil)).toBe(true))
 
   expect(account.restoreAccount).toHaveBeenCalledOnce()
   desktop.screen.emit('resume')
   await until(() => expect(account.connectivityRestored).toHaveBeenCalled())
   await until(() => expect(finishChanges).toHaveBeenCalledOnce())
-  desktop.app.quit()
+})
+
+it('keeps every clip of a library whose settings are missing', async () => {
+  const before = new ClipboardDatabase()
+  before.upsertItem(textClip('old', { updatedAt: Date.now() - 400 * 86_400_000 }))
+  before.close()
+  const { desktop } = await start()
+  expect(desktop.calls.of('dialogs.messageBox')).toMatchObject([[{ message: 'Your clips are all kept' }, undefined]])
+  expect(getSettings()).toMatchObject({ historyRetentionDays: 0 })
 })
