@@ -20,7 +20,7 @@ let session: string | undefined
 let gathering: ReturnType<typeof setTimeout> | undefined
 let binding = Promise.resolve()
 
-/** GNOME tells of a key that is held down again and again: first after half a second, then faster than any finger. */
+/** Desktops tell of a key that is held down again and again. GNOME: first after half a second, then faster than any finger. */
 const isRepeated = (gap: number) => gap < 100 || (gap > 480 && gap < 530)
 /** Most keys are up by then. GNOME tells so only when Control and Shift are still down. */
 const LET_GO_MS = 180
@@ -29,6 +29,15 @@ let isHearing = false
 let last = { accelerator: '', time: 0 }
 /** Tells of the shortcut whose key was down until now. */
 let letGo = () => {}
+
+/** Should the desktop not tell when a key goes up. */
+const LONGEST_MS = 2000
+/** Control and Shift follow the key. */
+const MODIFIERS_MS = 60
+let heldUntil = 0
+
+/** Whether the keys of a shortcut may still be down. They would turn Control+V into another shortcut, our own. */
+export const isShortcutHeld = () => Date.now() < heldUntil
 
 function pressed(accelerator: string, time: number): void {
   const tell = () => core.tell('shortcuts.pressed', accelerator, time, look())
@@ -51,12 +60,14 @@ function hearKeys(): void {
   portal.hear('Activated', ([of, name, at]) => {
     const [accelerator, time] = [name as string, Number(at)]
     if (of !== session || !wanted.has(accelerator)) return
-    const isHeld = !hasLayers() && last.accelerator === accelerator && isRepeated(time - last.time)
+    const isHeld = last.accelerator === accelerator && (hasLayers() ? isShortcutHeld() : isRepeated(time - last.time))
     last = { accelerator, time }
+    if (hasLayers()) heldUntil = Date.now() + LONGEST_MS
     if (!isHeld) pressed(accelerator, time)
   })
   portal.hear('Deactivated', () => {
     last = { accelerator: '', time: 0 }
+    heldUntil = Math.min(heldUntil, Date.now() + MODIFIERS_MS)
     goesUp()
     letGo()
   })
