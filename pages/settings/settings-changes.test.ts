@@ -358,7 +358,7 @@ test('the focus goes on from a control that goes, and stays in a question; only 
   await close()
 })
 
-test('a row says in fitting words how its action went', async () => {
+test('a row says in fitting words how its action went, and what its switch brings about', async () => {
   const status = { state: 'pending', requestedAt: null, scheduledFor: Date.now() } as const
   const { page, core, button, close } = await open('delete-account', {
     'sync:getState': () => ({ ...SIGNED_OUT_STATE, userId: 'ann' }),
@@ -371,5 +371,8 @@ test('a row says in fitting words how its action went', async () => {
   await page.getByRole('tab', { name: 'Help & About' }).click()
   await button('Check now').click()
   await page.getByRole('alert').filter({ hasText: 'Could not check for updates right now.' }).waitFor()
+  await page.getByRole('tab', { name: 'Paste & Shortcuts' }).click()
+  await page.getByRole('switch', { name: 'Close after paste' }).click()
+  await page.getByText('choosing a clip only copies it: paste it yourself with Ctrl+V.').waitFor()
   await close()
 })

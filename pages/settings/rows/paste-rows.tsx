@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react'
 import { core } from '../../bridge/vellumate.ts'
 import { interpretSeparator } from '../../ui/paste-separator.ts'
 import { SegmentedControl } from '../../ui/segmented-control.tsx'
+import { isMacPlatform } from '../../ui/shortcut-labels.ts'
 import { CommitTextInput } from '../controls/commit-fields.tsx'
 import type { RowControlProps, RowTable } from '../model/row-renderer.ts'
 import { useAppSettings, useModel } from '../model/settings-model.ts'
@@ -40,6 +41,12 @@ function OwnKeyHint() {
     </p>
   )
 }
+
+/** No key can reach the program in front while the shelf is before it. */
+const OpenShelfHint = () =>
+  useAppSettings().closeOverlayOnPaste ? null : (
+    <p>While this is off, choosing a clip only copies it: paste it yourself with {isMacPlatform ? '⌘V' : 'Ctrl+V'}.</p>
+  )
 
 const SEPARATORS = [
   { value: 'newline', label: 'New line', text: '\n' },
@@ -94,6 +101,7 @@ export const pasteRows: RowTable = {
   'paste.quickPasteKeys': { Control: QuickPasteKeysControl, layout: 'stacked' },
   'paste.autoPaste': { Detail: AccessibilityHint },
   'paste.pasteQueueKeys': { Control: shortcutControl('pasteQueueAccelerator') },
+  'paste.closeOnPaste': { Detail: OpenShelfHint },
   'paste.multiPasteSeparator': { Control: SeparatorControl, layout: 'stacked' },
   // Settings files from before this choice lack the value: they mean yes.
   'paste.textExpansion': { Detail: AccessibilityHint },
