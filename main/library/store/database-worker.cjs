@@ -38,6 +38,9 @@ const READING = {
  */
 function forgetIndexes(copy) {
   copy.unsafeMode(true)
+  // What is left of a copy that fails is thrown away: a journal would only take as much room again.
+  copy.pragma('journal_mode = OFF')
+  copy.pragma('synchronous = OFF')
   copy.pragma('writable_schema = ON')
   copy.exec(`DELETE FROM sqlite_schema WHERE tbl_name LIKE 'clipboard_items_fts%' OR name IN ('items_ai', 'items_ad', 'items_au')
     OR type = 'index' AND name LIKE 'idx_%'`)

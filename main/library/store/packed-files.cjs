@@ -43,9 +43,6 @@ function unseal(key, sealed, name, part) {
 }
 
 function packFiles(db, { folder, names, key }) {
-  // What is left of a copy that fails is thrown away.
-  db.pragma('journal_mode = OFF')
-  db.pragma('synchronous = OFF')
   db.exec('CREATE TABLE library_files (name TEXT NOT NULL, part INTEGER NOT NULL, content BLOB NOT NULL)')
   const add = db.prepare('INSERT INTO library_files VALUES (?, ?, ?)')
   const buffer = Buffer.alloc(PART_BYTES)

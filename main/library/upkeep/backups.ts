@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, renameSync, rmSync, statSync, utimesSync } from 'node:fs'
+import { mkdirSync, readdirSync, renameSync, rmSync, statfsSync, statSync, utimesSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { appFolders } from '../../../platform/folders.ts'
 import { removeUnfinishedFiles } from '../../core/whole-files.ts'
@@ -56,6 +56,12 @@ const isDue = (now: number) => {
   return !newest || now - (statSync(newest, { throwIfNoEntry: false })?.mtimeMs ?? 0) >= BACKUP_INTERVAL_MS
 }
 
+/** Making a copy takes almost twice the library's size for some seconds: other programs would find the disk full. */
+function hasRoom(folder: string, library: ClipboardDatabase): boolean {
+  const { bavail, bsize } = statfsSync(folder)
+  return bavail * bsize > 2 * statSync(library.path).size
+}
+
 /**
  * Copies the library when the last copy is a day old, checks the copy, and lets go of the oldest ones. Once a day is also
  * often enough to give free space back.
@@ -67,6 +73,7 @@ export async function runRotatingBackup(library: ClipboardDatabase, now = Date.n
     const folder = backupFolder()
     mkdirSync(folder, { recursive: true, mode: 0o700 })
     removeUnfinishedFiles(folder)
+    if (!hasRoom(folder, library)) return console.warn('[db-durability] the disk has no room for a backup')
 
     const path = pathFor(now)
     await library.backup(path)
