@@ -49,6 +49,7 @@ export function connectDocuments(
   const waiting = new Set<(error: Error) => void>()
   const watches = new Set<{ attach: () => Unsubscribe; stop: Unsubscribe }>()
   let readLimitMs = READ_LIMIT_MS
+  let isClosed = false
 
   function within<T>(limitMs: number, work: Promise<T>, onLimit?: () => void): Promise<T> {
     return new Promise<T>((resolve, reject) => {
@@ -83,6 +84,8 @@ export function connectDocuments(
   }
 
   async function reconnect(): Promise<void> {
+    // A read that began as the program ended has had no answer.
+    if (isClosed) return
     // Those that are still listening would hear the end as a failure.
     for (const watch of watches) watch.stop()
     // On a dead connection the old client may never say that it has ended.
@@ -242,6 +245,7 @@ export function connectDocuments(
     documents,
     reconnect,
     close() {
+      isClosed = true
       network.stop()
       for (const watch of watches) watch.stop()
       watches.clear()
