@@ -15,13 +15,13 @@ import './footer.css'
 function Pill({ words, figure, children }: { words: string; figure: string; children: ReactNode }) {
   const isShort = useAppStore(isSidebar)
   return (
-    <span className="footer-pill" data-tooltip={isShort ? words + figure : undefined}>
+    <div className="footer-pill" data-tooltip={isShort ? words + figure : undefined}>
       {children}
-      <span>
+      <div>
         <span className="footer-words">{words}</span>
         {figure}
-      </span>
-    </span>
+      </div>
+    </div>
   )
 }
 
@@ -168,13 +168,13 @@ export function UsageStat() {
   const total = Math.max(counted, loaded)
   if (total === 0) {
     const arrows = isVertical ? '↑ ↓' : '← →'
-    return <span className="footer-line">{arrows} Navigate · Click Copy · Enter Paste · Trigger+Enter Snippet</span>
+    return <p className="footer-line">{arrows} Navigate · Click Copy · Enter Paste · Trigger+Enter Snippet</p>
   }
   return (
-    <span className="footer-line" data-tooltip="Ctrl+D duplicate · Ctrl+P pin · Ctrl+S favorite · Del delete">
+    <p className="footer-line" data-tooltip="Ctrl+D duplicate · Ctrl+P pin · Ctrl+S favorite · Del delete">
       {total.toLocaleString()} {total === 1 ? 'clip' : 'clips'}
       {isKept && ' all-time'} · searchable{isKept && ' forever'}
       {isDescribed && ', even photos by description'}
-    </span>
+    </p>
   )
 }
