@@ -37,6 +37,19 @@ it('brings a copy onto the other device within moments, and deletes, restores an
   await until(async () => expect(await a!.ask('trash:list')).toMatchObject({ ok: true, items: [] }))
 })
 
+it('tells the account nothing of a copy from a password manager', async () => {
+  const [a] = await start(1)
+  await until(() => expect(a!.state().status).toBe('synced'))
+  const raw = { 'x-kde-passwordManagerHint': Buffer.from('secret') }
+  a!.desktop.clipboard.copy({ text: 'correct horse', raw })
+  await a!.on(() => a!.monitor.captureNow())
+  await until(() => expect(a!.library.listRecentlyDeletedLocal(1)).toHaveLength(1))
+  const { hash } = a!.library.listRecentlyDeletedLocal(1)[0]!
+  await a!.copy('for all')
+  await until(async () => expect(await account.clips()).toMatchObject([{ fields: { content: 'for all' } }]))
+  expect(JSON.stringify(account.cloud.documents.all())).not.toContain(hash)
+})
+
 it('hides a clip on the other devices too once it is marked as sensitive, and shows it again', async () => {
   const [a, b] = await start(2)
   await a!.copy('the name of my cat')

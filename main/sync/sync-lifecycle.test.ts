@@ -40,6 +40,18 @@ it('starts once for callers at the same time, and again after it was switched of
   expect([cloud.listeners.size, a.state().enabled]).toEqual([attached, true])
 })
 
+it('seals at each start what the account still has readable, once it is encrypted', async () => {
+  const a = device()
+  const seal = vi.fn(async () => {})
+  Object.assign(a.context.encryption, { encryptExistingPlaintextCloud: seal })
+  await a.enable()
+  expect(seal).not.toHaveBeenCalled()
+  a.on(a.disable)
+  Object.assign(a.context.held, { key: Buffer.alloc(32), keyId: 'k' })
+  await a.enable()
+  expect(seal).toHaveBeenCalledExactlyOnceWith('ann')
+})
+
 it('says that it is offline, and starts again by itself once the cloud answers', async () => {
   const a = device()
   a.context.encryption.isE2eeOptedOut = async () => {

@@ -9,6 +9,7 @@ import { emptyDataFolder } from '../../../test/data-folder.ts'
 import { freePort } from '../../../test/free-port.ts'
 import { textClip } from '../../../test/library-fixture.ts'
 import { until } from '../../../test/until.ts'
+import { setCrashReportingEnabled } from '../../core/crash-reporting.ts'
 import { getSettings, updateSettings } from '../../core/settings-store.ts'
 import { ClipboardDatabase } from '../../library/clipboard-database.ts'
 import { startBackupSchedule } from '../../library/upkeep/backups.ts'
@@ -16,6 +17,7 @@ import type * as accountless from '../../sync/accountless-sync.ts'
 import { launch } from './start.ts'
 
 const account = vi.hoisted(() => ({ restoreAccount: vi.fn(async () => {}), connectivityRestored: vi.fn() }))
+vi.mock('../../core/crash-reporting.ts', { spy: true })
 vi.mock('../../library/upkeep/backups.ts', { spy: true })
 vi.mock('../../sync/accountless-sync.ts', async (original) => {
   const { createAccountlessSync } = await original<typeof accountless>()
@@ -36,8 +38,9 @@ async function start() {
 }
 
 it('brings everything up that nobody would miss at once', async () => {
-  updateSettings({ hasOnboarded: true, maxItemBytes: 200 })
+  updateSettings({ hasOnboarded: true, maxItemBytes: 200, sendCrashReports: false })
   const { desktop, library } = await start()
+  expect(vi.mocked(setCrashReportingEnabled).mock.calls).toEqual([[false]])
   const finishChanges = vi.spyOn(library, 'finishChanges')
 
   // The rules of the user hold from the first copy on.
