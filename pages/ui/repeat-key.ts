@@ -2,12 +2,29 @@ interface HostWindow {
   webkit?: { messageHandlers?: { repeatKey?: { postMessage(letter: string): void } } }
 }
 
+/** A key that does not come back within this time is lost, and must not hold up the next ones. */
+const PATIENCE_MS = 300
+/** What browsers call a key that an input method has taken. */
+const TAKEN_KEY = 229
+
+let awaited: { letter: string; until: number }[] = []
+
 /**
  * Where an input method writes the letters, it has to get the first one too, once a field has the focus: asks for that
  * key press again. Returns false where there is no such need.
  */
 export function repeatKey(letter: string): boolean {
   const handler = (window as HostWindow).webkit?.messageHandlers?.repeatKey
-  handler?.postMessage(letter)
-  return handler !== undefined
+  if (!handler) return false
+  awaited.push({ letter, until: performance.now() + PATIENCE_MS })
+  handler.postMessage(letter)
+  return true
+}
+
+/** Whether a key that came to the field has to wait for an earlier one: it is then asked for again as well. */
+export function isAheadOfRepeated({ key, keyCode }: KeyboardEvent): boolean {
+  awaited = awaited.filter(({ until }) => until > performance.now())
+  const isNext = keyCode === TAKEN_KEY || key === awaited[0]?.letter
+  if (isNext) awaited.shift()
+  return !isNext && awaited.length > 0 && key.length === 1 && repeatKey(key)
 }

@@ -21,7 +21,7 @@ import { followFocusOrigin, isFocusByPointer } from '../../ui/focus-origin.ts'
 import { waitForLoadedQuery, waitForShelf } from '../clips/loaded-query.ts'
 import { deleteWithUndo, undoDelete } from '../clips/pending-delete.ts'
 import { keepOutKeyMenus, openMenuByKey } from './card-menu.ts'
-import { repeatKey } from '../../ui/repeat-key.ts'
+import { isAheadOfRepeated, repeatKey } from '../../ui/repeat-key.ts'
 import { MOVING_KEYS, shelfActionOf, type ShelfAction } from './shelf-keys.ts'
 
 const store = useAppStore
@@ -220,6 +220,7 @@ export function useKeyboardNavigation() {
       if (event.defaultPrevented || event.isComposing) return
 
       const inSearch = event.target === searchRef.current
+      if (inSearch && isAheadOfRepeated(event)) return event.preventDefault()
       const isTextField = event.target instanceof Element && event.target.matches('input, textarea, [contenteditable]')
       if ((isTextField && !inSearch) || (!inSearch && isForControl(event))) return
 

@@ -46,9 +46,14 @@ describe('keyboard alone', () => {
       const repeatKey = { postMessage: (letter: string) => void asked.push(letter) }
       Object.assign(window, { asked, webkit: { messageHandlers: { repeatKey } } })
     })
+    await page.clock.pauseAt(Date.now() + 3_600_000)
+    const field = page.getByRole('textbox', { name: 'Search clips' })
     await page.keyboard.type('ka')
-    expect(await page.evaluate(() => (window as unknown as { asked: string[] }).asked)).toEqual(['k'])
-    expect(await page.getByRole('textbox', { name: 'Search clips' }).inputValue()).toBe('a')
+    expect(await page.evaluate(() => (window as unknown as { asked: string[] }).asked)).toEqual(['k', 'a'])
+    expect(await field.inputValue()).toBe('')
+    // Here they come again.
+    await page.keyboard.type('kana')
+    expect(await field.inputValue()).toBe('kana')
     await close()
   })
 
