@@ -1,6 +1,7 @@
 import type { ClipboardListItem, ClipType } from '../../../packages/shared/clip.ts'
 import type { CardSize } from '../../../packages/shared/app-constants.ts'
 import { clipLinkUrl } from '../../../packages/shared/clip-media.ts'
+import { isSharedClipItem } from '../../../packages/shared/cloud-clips.ts'
 import { isUnproven } from '../../../packages/shared/unproven-clips.ts'
 import { useAppStore } from '../../store/app-store.ts'
 import { classNames } from '../../ui/class-names.ts'
@@ -55,10 +56,11 @@ function HeaderIcon({ item, size }: { item: ClipboardListItem; size: number }) {
   const { metadata, type, sourceApp } = item
   if (metadata.color) return <TypeChip type={type} iconSize={size} color />
   if (type === 'image' && !sourceApp) return <TypeChip type="image" iconSize={size} />
+  const isOfOthers = isUnproven(item.hash) || isSharedClipItem(item)
   return (
     <CardSourceIcon
-      // A secret's page would tell where it is used, and that of a forged clip who looks at it.
-      url={metadata.sensitive === true || isUnproven(item.hash) ? undefined : clipLinkUrl(item)}
+      // Asked for its icon, a secret's page would learn where it is used, and that of others who looks at it and when.
+      url={metadata.sensitive === true || isOfOthers ? undefined : clipLinkUrl(item)}
       appName={sourceApp}
       bundleId={textOf(metadata.sourceBundleId)}
       appPath={textOf(metadata.sourceAppPath)}

@@ -101,6 +101,21 @@ describe('a sensitive clip', () => {
   })
 })
 
+test('no site is asked for the icon of a link that others shared', async () => {
+  const { page, core, push, close } = await openCards({ clips: sampleCards(['text']) })
+  const asked: string[] = []
+  page.on('request', (request) => asked.push(request.url()))
+  core.clips = [false, true].map((shared, place) => {
+    const address = `https://${shared ? 'shared' : 'own'}.example/`
+    return toClip({ ago: place, type: 'url', content: address, preview: address, metadata: { shared } }, place)
+  })
+  await push('clipboard:refresh')
+  await page.locator('.clip-card', { hasText: 'shared.example' }).waitFor()
+  await expect.poll(() => asked.filter((address) => address.includes('own.example'))).not.toEqual([])
+  expect(asked.filter((address) => address.includes('shared.example'))).toEqual([])
+  await close()
+})
+
 test('markup in clips runs nothing and loads nothing, on cards and in previews', async () => {
   const hostile = `<div><img src="https://spy.example/a.png" onerror="pwned = 1"><script>pwned = 1</script>
     <iframe src="https://spy.example"></iframe><a href="https://spy.example" autofocus onfocus="pwned = 1">Hi</a></div>`
