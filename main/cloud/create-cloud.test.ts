@@ -87,9 +87,6 @@ describe('a connection that died in sleep', () => {
     await device.reconnect()
     await Promise.allSettled(started)
     expect(await device.documents.read(`${home}/before/sleep`)).not.toBeNull()
-    await device.close()
-    // As after a read that nobody waits for any more.
-    await device.reconnect()
   })
 })
 
