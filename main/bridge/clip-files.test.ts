@@ -89,6 +89,19 @@ it('opens links and files, and says why it cannot', async () => {
   expect(await core.ask('clipboard:openItem', 'gone')).toEqual({ ok: false, error: 'Clip not found' })
 })
 
+it('drags and opens also the pictures that others shared', async () => {
+  const shared = {
+    ...core.library.upsertItem({ type: 'image', content: PIXEL }),
+    id: 'from-bob',
+    metadata: { shared: true },
+  }
+  Object.assign(core.services.sharing, { getItem: (id: string) => (id === shared.id ? shared : null) })
+  expect(await core.ask('clipboard:openItem', shared.id)).toEqual({ ok: true })
+  await core.ask('clipboard:dragStart', [shared.id])
+  await until(() => expect(core.desktop.calls.of('drag.startFileDrag')).toHaveLength(1))
+  expect(core.desktop.calls.of('drag.startFileDrag')[0]![1]).toEqual([expect.stringContaining('from-bob.png')])
+})
+
 it('finds what plays a video, but no secret one', async () => {
   const id = link('https://youtu.be/abcdefghijk')
   const url = (answer: { url: string } | null) => answer?.url

@@ -40,10 +40,11 @@ async function dragIcon(path: string): Promise<Uint8Array | undefined> {
   return (own && (await encodePng(own, DRAG_ICON_PX)))?.bytes
 }
 
-type FileServices = Pick<CoreServices, 'desktop' | 'library' | 'syncEngine' | 'overlay'>
+type FileServices = Pick<CoreServices, 'desktop' | 'library' | 'sharing' | 'syncEngine' | 'overlay'>
 
-export function clipFileHandlers({ desktop, library, syncEngine, overlay }: FileServices) {
+export function clipFileHandlers({ desktop, library, sharing, syncEngine, overlay }: FileServices) {
   const { dialogs, drag } = desktop
+  const find = (id: string): ClipboardItem | null => library.getItem(id) ?? sharing.getItem(id)
   const overlayWindow = () => overlay.getOverlayWindow() ?? undefined
 
   /** The one file that stands for a clip, fetched when it is elsewhere. */
@@ -53,7 +54,7 @@ export function clipFileHandlers({ desktop, library, syncEngine, overlay }: File
   }
 
   function found(id: string): ClipboardItem {
-    const clip = library.getItem(id)
+    const clip = find(id)
     if (!clip) throw new Error('Clip not found')
     return clip
   }
@@ -115,7 +116,7 @@ export function clipFileHandlers({ desktop, library, syncEngine, overlay }: File
   /** Only what is here already: the button is down, and nobody holds it through a download. */
   async function filesToDrag(ids: readonly string[]): Promise<string[]> {
     const paths: string[] = []
-    for (const clip of ids.map((id) => library.getItem(id))) {
+    for (const clip of ids.map(find)) {
       if (clip?.type === 'image') {
         const picture = await imageClipToTempFile(clip)
         if (picture) paths.push(picture)
