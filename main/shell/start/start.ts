@@ -124,7 +124,12 @@ async function startUp(
   // Heard by the script that starts it in a terminal.
   process.send?.(`Vellumate is running. ${opening}`)
   const tidying = setTimeout(() => tidyLibrary(services), TIDY_AFTER_MS)
-  running.timers.push(() => clearTimeout(tidying))
+  // It may run for months.
+  const tidyingAgain = setInterval(() => tidyKeptFiles(services), DAY_MS)
+  running.timers.push(() => {
+    clearTimeout(tidying)
+    clearInterval(tidyingAgain)
+  })
 }
 
 /** Everything before the library: pages, media, crash record. */
@@ -158,6 +163,11 @@ function tidyLibrary({ library, events, syncEngine }: CoreServices): void {
   trackLaunchLifecycle(library.countItemsSince(Date.now() - DAY_MS))
   library.retryFailedThumbnails().catch((error: Error) => console.warn('[thumbnails] not tried again:', error.message))
   library.backfillProvenance(() => library.backfillSearchContext())
+  tidyKeptFiles({ syncEngine })
+}
+
+/** Removes the copies of files whose clips have been erased. */
+function tidyKeptFiles({ syncEngine }: Pick<CoreServices, 'syncEngine'>): void {
   syncEngine.cleanupManagedAssets().catch((error: Error) => console.warn('[assets] not tidied:', error.message))
 }
 
