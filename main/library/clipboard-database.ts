@@ -36,6 +36,7 @@ import * as retention from './deletion/retention.ts'
 import * as preparation from './clips/row-preparation.ts'
 import { listPendingMemberships, prependPendingMembershipGhosts } from './collections/pending-members.ts'
 import { reopenRepair } from './store/repairs.ts'
+import { removeOldPlainCopy } from './store/one-time-migrations.ts'
 import { migrate } from './store/schema.ts'
 import { joinRankings, search, smartSearch } from './search/search.ts'
 import { countSmart } from './clips/smart-collections.ts'
@@ -104,6 +105,7 @@ export class ClipboardDatabase {
 
   readonly vacuum = this.on(vacuum)
   readonly shrinkIfMostlyFree = this.on(shrinkIfMostlyFree)
+  readonly removeOldPlainCopy = this.on(removeOldPlainCopy)
   readonly probeDecryptHealth = this.on(probeDecryptHealth)
 
   // Storing a clip, and what is found out about it later

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { isEncrypted } from './at-rest-cipher.ts'
 import { probeDecryptHealth } from './decrypt-health.ts'
 import { dropFullTextTriggers, rebuildFullTextIndex } from './full-text-index.ts'
+import { startPass } from './slices.ts'
 import type { Store } from './store.ts'
 
 const ENCRYPTED = 2
@@ -70,10 +71,14 @@ const plainCopy = (store: Store) => join(store.folder, 'vellumate.db.pre-encrypt
 const PLAIN_COPY_MS = 7 * 24 * 60 * 60 * 1000
 
 /** After a week in which the sealed clips opened, the copy in the clear is only a risk. */
-export function* removeOldPlainCopy(store: Store, now = Date.now()): Generator<void, void> {
-  yield // Opening the library does not wait for it.
-  const copy = statSync(plainCopy(store), { throwIfNoEntry: false })
-  if (copy && now - copy.mtimeMs > PLAIN_COPY_MS && probeDecryptHealth(store).failed === 0) rmSync(plainCopy(store))
+export function removeOldPlainCopy(store: Store): void {
+  function* remove() {
+    yield // Opening the library does not wait for it.
+    const copy = statSync(plainCopy(store), { throwIfNoEntry: false })
+    if (!copy || Date.now() - copy.mtimeMs <= PLAIN_COPY_MS) return
+    if (probeDecryptHealth(store).failed === 0) rmSync(plainCopy(store))
+  }
+  startPass(store, '[encryption] clean-up', remove())
 }
 
 /** Copies were once counted twice. */

@@ -3,7 +3,6 @@ import { openClipCounts } from './clip-counts.ts'
 import type { Store } from './store.ts'
 import { openFullTextIndex } from './full-text-index.ts'
 import { encryptExistingRows, halveInflatedCopyCounts, removeOldPlainCopy } from './one-time-migrations.ts'
-import { startPass } from './slices.ts'
 
 const FIRST_TABLES = `
   CREATE TABLE IF NOT EXISTS clipboard_items (
@@ -187,7 +186,7 @@ export function migrate(store: Store, markMedia: (store: Store) => void): void {
   })
   encryptExistingRows(store)
   halveInflatedCopyCounts(store)
-  startPass(store, '[encryption] clean-up', removeOldPlainCopy(store))
+  removeOldPlainCopy(store)
 }
 
 export function migrateQueryIndexes(store: Store): void {

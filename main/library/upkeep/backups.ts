@@ -63,8 +63,8 @@ function hasRoom(folder: string, library: ClipboardDatabase): boolean {
 }
 
 /**
- * Copies the library when the last copy is a day old, checks the copy, and lets go of the oldest ones. Once a day is also
- * often enough to give free space back.
+ * Copies the library when the last copy is a day old, checks the copy, and lets go of the oldest ones. What else the
+ * library leaves behind goes at the same time.
  */
 export async function runRotatingBackup(library: ClipboardDatabase, now = Date.now()): Promise<void> {
   try {
@@ -73,6 +73,8 @@ export async function runRotatingBackup(library: ClipboardDatabase, now = Date.n
     const folder = backupFolder()
     mkdirSync(folder, { recursive: true, mode: 0o700 })
     removeUnfinishedFiles(folder)
+    library.removeOldPlainCopy()
+    await library.shrinkIfMostlyFree()
     if (!hasRoom(folder, library)) return console.warn('[db-durability] the disk has no room for a backup')
 
     const path = pathFor(now)
@@ -83,7 +85,6 @@ export async function runRotatingBackup(library: ClipboardDatabase, now = Date.n
       return
     }
     console.log(`[db-durability] wrote ${path}`)
-    await library.shrinkIfMostlyFree()
     for (const old of listBackups().slice(KEEP_BACKUPS)) {
       try {
         rmSync(old)
