@@ -86,9 +86,17 @@ publish('org.kde.kglobalaccel.Component', '/component/ours', {
   uniqueName: 'ours',
   shortcutNames: () => [...kept.keys()],
 }, '<property name="uniqueName" type="s" access="read"/>' + method('shortcutNames', [], 'as'))
+const accessible = (path, object) => publish('org.a11y.atspi.Accessible', path, object,
+  '<property name="Name" type="s" access="read"/>' + method('GetChildren', [], 'a(so)') + method('GetState', [], 'au'))
+const child = (path) => ({ GetChildren: () => [[Gio.DBus.session.get_unique_name(), path]] })
+accessible('/org/a11y/atspi/accessible/root', child('/program'))
+accessible('/program', { ...child('/window'), Name: 'org.gnome.Terminal' })
+accessible('/window', { Name: 'A window', GetState: () => [2, 0] })
+publish('org.a11y.Bus', '/org/a11y/bus', { GetAddress: () => GLib.getenv('DBUS_SESSION_BUS_ADDRESS') }, method('GetAddress', [], 's'))
+const names = ['org.freedesktop.portal.Desktop', 'org.kde.kglobalaccel', 'org.a11y.Bus', 'org.a11y.atspi.Registry']
 let owned = 0
-for (const name of ['org.freedesktop.portal.Desktop', 'org.kde.kglobalaccel'])
-  Gio.bus_own_name(Gio.BusType.SESSION, name, 0, null, () => ++owned === 2 && tell('ready'), null)
+for (const name of names)
+  Gio.bus_own_name(Gio.BusType.SESSION, name, 0, null, () => ++owned === names.length && tell('ready'), null)
 new GLib.MainLoop(null, false).run()`
 
 /** Longer than a desktop takes that asks nobody. */
@@ -129,6 +137,11 @@ it('asks Plasma only for keys that it has not kept, and gives back those that ar
 /** What the user does at the desktop. */
 const user = (does: 'Answer' | 'HoldKey') =>
   display.run('gdbus', 'call', '-e', '-d', PORTAL, '-o', '/org/freedesktop/portal/desktop', '-m', `test.User.${does}`)
+
+it('knows the window in front by what programs tell screen readers, where the desktop tells nobody', async () => {
+  const { screen } = desktop
+  expect(await screen.activeWindow()).toMatchObject({ program: 'org.gnome.Terminal', title: 'A window' })
+})
 
 it('hears a key that is held down once, although GNOME repeats it', async () => {
   let times = 0

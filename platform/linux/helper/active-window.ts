@@ -1,10 +1,11 @@
 import Gio from 'gi://Gio?version=2.0'
 import GLib from 'gi://GLib?version=2.0'
 import type { ActiveWindow } from '../../screen.ts'
+import { accessibleWindow } from './accessible-window.ts'
 import { ask } from './ask-tool.ts'
 import { callBus } from './bus.ts'
 import { hasLayers } from './layers.ts'
-import { isPlasma } from './portal.ts'
+import { isPlasma, isWaylandSession } from './portal.ts'
 
 // Sway
 
@@ -90,9 +91,9 @@ export function watchActiveWindow(): void {
   startScript().catch((error: Error) => console.warn(`[desktop] copies have no source: ${error.message}`))
 }
 
-/** Under X11 tools see all windows; GNOME tells nobody. */
+/** Under X11 tools see all windows. */
 export async function activeWindow(): Promise<ActiveWindow | null> {
-  if (!hasLayers()) return null
+  if (!hasLayers()) return isWaylandSession ? accessibleWindow() : null
   if (isPlasma) return told
   return GLib.getenv('SWAYSOCK') ? askSway() : askWlrctl()
 }
