@@ -1,6 +1,6 @@
 /** Clear history in two steps: a plan that the user confirms, then the plan carried out here and in the account. */
 import type { ClearHistoryResult } from '../../../packages/shared/sync-records.ts'
-import type { KnownUses } from '../which-change-wins.ts'
+import type { CloudClipboardDocument } from '../../../packages/shared/cloud-clip-document.ts'
 import { runInSlices } from '../../core/run-in-slices.ts'
 import { shownText } from '../../core/shown-text.ts'
 
@@ -21,7 +21,7 @@ export interface ClearableClip {
   isFavorite: boolean
   updatedAt: number | null
   /** What the account knows of its uses. */
-  uses?: KnownUses
+  uses?: CloudClipboardDocument
 }
 
 export interface ClearHistoryPlan {

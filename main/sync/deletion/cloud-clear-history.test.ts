@@ -3,6 +3,7 @@ import { textClip } from '../../../test/library-fixture.ts'
 import { MemoryCloud } from '../../../test/memory-cloud.ts'
 import { bareDevice } from '../../../test/bare-device.ts'
 import { getPendingHistoryClear, getPendingHistoryClearCursor } from '../../core/pending-operations.ts'
+import { SERVER_TIME } from '../../cloud/cloud.ts'
 import { getWipeSeen } from '../../core/sync-progress.ts'
 import { applyClearHistory, previewClearHistory, type ClearHistoryCloud } from './clear-history.ts'
 import { createCloudDeletion } from './cloud-deletion.ts'
@@ -71,6 +72,17 @@ it('finishes a clear that could not reach the cloud, and spares what has been ke
   expect(device.on(() => getPendingHistoryClearCursor('ann'))).toBe('old')
   device.on(() => clear.unqueueHistoryClear(4000))
   expect(device.on(() => getPendingHistoryClear('ann'))).toBe(5000)
+})
+
+it('brings back what another device has used since, without the pin that it had here', async () => {
+  const clip = device.library.upsertItem(textClip('pinned once'))
+  device.library.togglePin(clip.id)
+  device.library.softDeleteItem(clip.id)
+  const { id, hash } = clip
+  put(id, { hash, type: 'text', content: 'pinned once', createdAt: 1000, use: 'phone 1', usedAt: SERVER_TIME })
+  device.on(() => clear.queueHistoryClear(5000))
+  await device.on(() => clear.retryPendingHistoryClear('ann', 5000))
+  expect(device.library.getAllItems()).toMatchObject([{ content: 'pinned once', isPinned: false }])
 })
 
 it('clears the account also when what waits was flushed while the clips were still here', async () => {

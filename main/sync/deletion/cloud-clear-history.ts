@@ -16,6 +16,7 @@ import { clipsOf } from '../documents/clip-documents.ts'
 import { unreachable } from '../../cloud/cloud-failures.ts'
 import { cloudTime, SERVER_TIME, type CloudDocument, type CloudDocuments, type CloudWrite } from '../../cloud/cloud.ts'
 import { clockBehind } from '../../cloud/server-clock.ts'
+import { bringBack } from '../receiving/received-clip.ts'
 import { mayDeletionGoUp } from '../which-change-wins.ts'
 import { runningSync, type CloudHistoryClear, type SyncContext } from '../sync-context.ts'
 import { withSyncTimeout } from '../../cloud/sync-errors.ts'
@@ -137,9 +138,11 @@ export function createCloudHistoryClear(context: SyncContext): CloudHistoryClear
       const seen = getHistoryClearSeen(userId) ?? clearedAt + (await clockBehind(account))
       const clear = { clearedAt, seen, keptHashes }
       // What is wanted elsewhere is wanted here.
-      const back = clips.filter((clip) => clip.hash && clip.deletedAt === null && isUsedSince(clip, clear))
-      if (back.flatMap(({ hash }) => library.restoreDeletedByHash(hash!)).length > 0)
-        context.callbacks().remoteRefresh()
+      let isAnyBack = false
+      for (const clip of clips)
+        if (clip.hash && clip.deletedAt === null && isUsedSince(clip, clear) && (await bringBack(context, clip.uses!)))
+          isAnyBack = true
+      if (isAnyBack) context.callbacks().remoteRefresh()
       const done = getPendingHistoryClearCursor(userId) ?? ''
       const ids = clips.filter((clip) => clip.id > done && shouldTombstoneOnClear(clip, clear)).map(({ id }) => id)
       const refused = await tombstone(account, ids, clearedAt, (lastId) => {

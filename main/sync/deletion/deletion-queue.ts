@@ -1,8 +1,4 @@
-import {
-  isWholeClip,
-  readClipDocument,
-  type CloudClipboardDocument,
-} from '../../../packages/shared/cloud-clip-document.ts'
+import { readClipDocument, type CloudClipboardDocument } from '../../../packages/shared/cloud-clip-document.ts'
 import { getDeviceId } from '../../core/device-identity.ts'
 import {
   addPendingDeletes,
@@ -20,7 +16,7 @@ import { CloudError, SERVER_TIME } from '../../cloud/cloud.ts'
 import { clockBehind } from '../../cloud/server-clock.ts'
 import { documentsOf, isDeleted } from '../documents/deleted-documents.ts'
 import { createReservations } from '../documents/reservations.ts'
-import { storeCloudClip } from '../receiving/received-clip.ts'
+import { bringBack } from '../receiving/received-clip.ts'
 import { runningSync, type SyncContext } from '../sync-context.ts'
 import { errorCode, isConnectionLoss } from '../../cloud/sync-errors.ts'
 import { mayDeletionGoUp } from '../which-change-wins.ts'
@@ -61,10 +57,7 @@ export function createDeletionQueue(context: SyncContext) {
     const deletion = { at, seen, wasKept }
     const wanted = live.find((clip) => !mayDeletionGoUp(deletion, clip, getDeviceId(), Date.now()))
     if (wanted) {
-      if (library.restoreDeletedByHash(hash).length === 0) return
-      // As the account has it, which may have unpinned it since.
-      if (isWholeClip(wanted)) await storeCloudClip(context, wanted, { isRevived: true })
-      context.callbacks().remoteRefresh()
+      if (await bringBack(context, wanted, hash)) context.callbacks().remoteRefresh()
       return
     }
     // Whoever deletes a clip has done with its pin as well: the other devices let go of it too.

@@ -1,6 +1,10 @@
 import type { ClipboardItem, ItemMetadata } from '../../../packages/shared/clip.ts'
 import { repairedClipUpdatedAt } from '../../../packages/shared/clip-timeline.ts'
-import { type CloudClipboardDocument, withoutLocalMetadata } from '../../../packages/shared/cloud-clip-document.ts'
+import {
+  type CloudClipboardDocument,
+  isWholeClip,
+  withoutLocalMetadata,
+} from '../../../packages/shared/cloud-clip-document.ts'
 import { isLookAlikeKey } from '../../../packages/shared/image-identity.ts'
 import { clipShelfRecency } from '../../../packages/shared/shelf-rules.ts'
 import { getDeviceId } from '../../core/device-identity.ts'
@@ -138,6 +142,20 @@ function forgetFiles(library: SyncContext['library'], { id }: ClipboardItem): Cl
   library.setItemContent(id, '')
   library.mergeItemMetadata(id, { localAssets: undefined, fetchedFiles: undefined, paths: undefined })
   return library.getItem(id)
+}
+
+/**
+ * A clip that was deleted here is wanted elsewhere: brings it back as the account has it, which may have unpinned it since.
+ * Returns whether there was one.
+ */
+export async function bringBack(
+  context: SyncContext,
+  wanted: CloudClipboardDocument,
+  hash = wanted.hash,
+): Promise<boolean> {
+  if (context.library.restoreDeletedByHash(hash).length === 0) return false
+  if (isWholeClip(wanted)) await storeCloudClip(context, wanted, { isRevived: true })
+  return true
 }
 
 /** Puts a clip of the cloud into the library, where it joins one of the same content. */
