@@ -1,3 +1,4 @@
+import Database from 'better-sqlite3'
 import { narrowed, selectPage, type Selection } from '../clips/clip-pages.ts'
 import type { TimeRange } from './query-language.ts'
 import { findMaskedClips } from '../clips/metadata-facts.ts'
@@ -31,16 +32,27 @@ const TERMS = /[\p{L}\p{N}\p{Co}]+/gu
 
 const quoted = (word: string): string => `"${word.replaceAll('"', '""')}"`
 
-/** English words without their endings, as the engine's own stemmer gives them: "meetings" is "meet", "studies" "studi". */
-function stemOf(store: Store, word: string): string {
-  store.db.exec(`
-    CREATE VIRTUAL TABLE IF NOT EXISTS temp.stemmed USING fts5(word, content='', tokenize='porter unicode61');
-    CREATE VIRTUAL TABLE IF NOT EXISTS temp.stems USING fts5vocab(temp, stemmed, row)`)
-  store.run('INSERT INTO temp.stemmed(rowid, word) VALUES (1, ?)', word)
-  const stem = store.get<{ term: string }>('SELECT term FROM temp.stems')?.term ?? word
-  store.run("INSERT INTO temp.stemmed(stemmed) VALUES ('delete-all')")
-  return stem
+/** Works in a database of its own: to the library each word would be a change, after which all cards are read anew. */
+function createStemmer(): (word: string) => string {
+  const db = new Database(':memory:')
+  db.exec(`
+    CREATE VIRTUAL TABLE words USING fts5(word, content='', tokenize='porter unicode61');
+    CREATE VIRTUAL TABLE stems USING fts5vocab(words, row)`)
+  const add = db.prepare('INSERT INTO words(rowid, word) VALUES (1, ?)')
+  const stem = db.prepare('SELECT term FROM stems').pluck()
+  const forget = db.prepare("INSERT INTO words(words) VALUES ('delete-all')")
+  return (word) => {
+    add.run(word)
+    const found = stem.get() as string | undefined
+    forget.run()
+    return found ?? word
+  }
 }
+
+let stemmer: ReturnType<typeof createStemmer> | undefined
+
+/** English words without their endings, as the engine's own stemmer gives them: "meetings" is "meet", "studies" "studi". */
+const stemOf = (word: string): string => (stemmer ??= createStemmer())(word)
 
 /** Beginnings of a word's other forms: "studi" also of "study", "hope" of "hoping". Short stems begin too much. */
 function otherForms(stem: string): string[] {
@@ -50,22 +62,22 @@ function otherForms(stem: string): string[] {
 }
 
 /** What a text may hold for a word that is searched for: the word, or another form in place of its last part. */
-function beginningsOf(store: Store, typed: string): string[] {
+function beginningsOf(typed: string): string[] {
   const word = typed.toLowerCase()
   const last = word.match(TERMS)?.at(-1) ?? ''
   if (!/^\p{Script=Latin}{3,}$/u.test(last)) return [word]
   // The engine takes "ß" for a letter of its own.
   const spellings = [word, word.replaceAll('ss', 'ß'), word.replaceAll('ß', 'ss')]
   const before = word.slice(0, word.lastIndexOf(last))
-  const all = new Set([...spellings, ...otherForms(stemOf(store, last)).map((form) => before + form)])
+  const all = new Set([...spellings, ...otherForms(stemOf(last)).map((form) => before + form)])
   // What begins with another one is found with it.
   return [...all].filter((one) => ![...all].some((other) => other !== one && one.startsWith(other)))
 }
 
 /** Every word must begin a word of the clip. Quoted, no word is read as an operator. */
-const matchExpression = (store: Store, words: readonly string[]): string =>
+const matchExpression = (words: readonly string[]): string =>
   words
-    .map((word) => beginningsOf(store, word).map((form) => `${quoted(form)}*`))
+    .map((word) => beginningsOf(word).map((form) => `${quoted(form)}*`))
     .map((forms) => `(${forms.join(' OR ')})`)
     .join(' AND ')
 
@@ -101,7 +113,7 @@ function holdersOf(store: Store, word: string): number[] {
   return [
     // To the index many Thai vowels are marks, so one word has several terms: they must follow each other.
     ...(rest.length > 0 ? rowids(store, `${holding} AND ${LISTED}`, word, JSON.stringify(found)) : found),
-    ...rowids(store, MATCHING, matchExpression(store, [word])),
+    ...rowids(store, MATCHING, matchExpression([word])),
   ]
 }
 
@@ -199,7 +211,7 @@ export function findPage(store: Store, asked: SearchScope, query: string, limit:
   }, asked)
   // Beside other words a lone mark counts for nothing.
   const words = typed.filter((word) => !isSoughtInside(word) && plainWords(word))
-  const expression = matchExpression(store, words)
+  const expression = matchExpression(words)
   if (scope.created) {
     const { startMs, endMs } = scope.created
     const copied = rowids(store, 'SELECT rowid FROM clipboard_items WHERE created_at BETWEEN ? AND ?', startMs, endMs)

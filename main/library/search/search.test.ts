@@ -32,6 +32,14 @@ describe('search', () => {
     expect(found('re', {}, 1, 1)).toEqual(['a reminder'])
   })
 
+  it('changes nothing: cards are read anew after every change', () => {
+    store('meetings on Monday')
+    const written = () => library['store'].get('SELECT total_changes() AS count')
+    const before = written()
+    expect(found('meetings mondays')).toHaveLength(1)
+    expect(written()).toEqual(before)
+  })
+
   it.each(['configuration', 'deployment', 'meeting', 'payment', 'running', 'security', 'keyboard'])(
     'finds %s from its first letter to its last',
     (word) => {
