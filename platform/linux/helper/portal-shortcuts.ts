@@ -30,10 +30,10 @@ let last = { accelerator: '', time: 0 }
 /** Tells of the shortcut whose key was down until now. */
 let letGo = () => {}
 
-/** Should the desktop not tell when a key goes up. */
-const LONGEST_MS = 2000
+/** Should the desktop not tell when the key goes up. GNOME then tells at least that it is still down. */
+const heldFor = () => (hasLayers() ? 2000 : 550)
 /** Control and Shift follow the key. */
-const MODIFIERS_MS = 60
+const MODIFIERS_MS = 100
 let heldUntil = 0
 
 /** Whether the keys of a shortcut may still be down. They would turn Control+V into another shortcut, our own. */
@@ -62,7 +62,7 @@ function hearKeys(): void {
     if (of !== session || !wanted.has(accelerator)) return
     const isHeld = last.accelerator === accelerator && (hasLayers() ? isShortcutHeld() : isRepeated(time - last.time))
     last = { accelerator, time }
-    if (hasLayers()) heldUntil = Date.now() + LONGEST_MS
+    heldUntil = Date.now() + heldFor()
     if (!isHeld) pressed(accelerator, time)
   })
   portal.hear('Deactivated', () => {
