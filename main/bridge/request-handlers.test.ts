@@ -179,6 +179,13 @@ it('tells whether the system really starts the program at log-in', async () => {
   expect(await core.ask('startup:set', true)).toMatchObject({ runOnStartup: false })
 })
 
+it('tells every window and the tray of an update', () => {
+  const state = { updateAvailable: true, latestVersion: '9.0.0' }
+  core.updates.onUpdateState.mock.lastCall![0](state)
+  expect(core.told).toContainEqual(['all', 'update:state', state])
+  expect(core.tray.refreshTrayMenu).toHaveBeenCalledOnce()
+})
+
 it('notes what goes wrong in a page', async () => {
   await core.ask('diagnostics:rendererError', { message: 'm'.repeat(5000), source: 'unhandledrejection', fatal: 'yes' })
   const [scope, error, options] = vi.mocked(recordError).mock.lastCall!

@@ -2,6 +2,7 @@ import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { DEFAULT_SETTINGS, type AppSettings } from '../../packages/shared/app-settings.ts'
+import { registerIpcHandlers } from '../bridge/register-handlers.ts'
 import { UNKNOWN_SOURCE } from '../capture/sources/foreground-record.ts'
 import type * as crashReporting from '../core/crash-reporting.ts'
 import { setCrashReportingEnabled } from '../core/crash-reporting.ts'
@@ -148,6 +149,12 @@ it('ends a timed pause by itself', async () => {
   await core.ask('settings:update', { capturePausedUntil: -1 })
   await vi.advanceTimersByTimeAsync(120_000)
   expect(getSettings().capturePausedUntil).toBe(-1)
+
+  // One of an earlier run.
+  updateSettings({ capturePausedUntil: Date.now() + 60_000 })
+  registerIpcHandlers({ handle() {}, onMessage() {} }, core.services)
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(getSettings().capturePausedUntil).toBe(0)
 })
 
 it('follows changed settings at the next copy and the next paste', async () => {

@@ -1,7 +1,10 @@
+import { once } from 'node:events'
 import { existsSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { expect, it, onTestFinished, vi } from 'vitest'
+import { WebSocket } from 'ws'
+import type { BridgeLaunch } from '../../../packages/shared/bridge-messages.ts'
 import { isCapturePaused } from '../../../packages/shared/capture-policy.ts'
 import type { ClipboardItem } from '../../../packages/shared/clip.ts'
 import { createMemoryDesktop } from '../../../platform/memory/memory-desktop.ts'
@@ -75,4 +78,32 @@ it('keeps every clip of a library whose settings are missing', async () => {
   const { desktop } = await start()
   expect(desktop.calls.of('dialogs.messageBox')).toMatchObject([[{ message: 'Your clips are all kept' }, undefined]])
   expect(getSettings()).toMatchObject({ historyRetentionDays: 0 })
+})
+
+it('hears its shortcuts again when the settings are closed while they record a new one', async () => {
+  updateSettings({ hasOnboarded: true })
+  const { desktop } = await start()
+  await until(() => desktop.menus.pickTray('Settings…'))
+  const settings = desktop.windows.all.find(({ kind }) => kind === 'settings')!
+  const [, launched] = /vellumateLaunch = (.*);/.exec(settings.pageScript)!
+  const { address, origin } = JSON.parse(launched!) as BridgeLaunch
+  const page = new WebSocket(address, { origin })
+  await once(page, 'open')
+  page.send(JSON.stringify({ id: 1, channel: 'shortcuts:pause', args: [] }))
+  await until(() => expect(desktop.shortcuts.held.size).toBe(0))
+  await settings.destroy()
+  await until(() => expect(desktop.shortcuts.held).toContain(getSettings().globalShortcut))
+})
+
+it('says why it could not start, and ends', async () => {
+  const error = vi.spyOn(console, 'error').mockReturnValue()
+  vi.mocked(startBackupSchedule).mockImplementationOnce(() => {
+    throw new Error('No room for backups.')
+  })
+  const { desktop } = await start()
+  expect(desktop.calls.of('dialogs.errorBox')).toEqual([
+    ['Vellumate could not start', expect.stringContaining('No room for backups.')],
+  ])
+  expect(desktop.app.ended).toBe('quit')
+  error.mockRestore()
 })
