@@ -39,8 +39,8 @@ describe('keyboard alone', () => {
     await close()
   })
 
-  test('asks for the first letter once more where an input method writes the letters', async () => {
-    const { page, close } = await openShelf()
+  test('asks for the first letter and the keys behind it once more where an input method writes the letters', async () => {
+    const { page, press, close } = await openShelf()
     await page.evaluate(() => {
       const asked: string[] = []
       const repeatKey = { postMessage: (letter: string) => void asked.push(letter) }
@@ -49,10 +49,14 @@ describe('keyboard alone', () => {
     await page.clock.pauseAt(Date.now() + 3_600_000)
     const field = page.getByRole('textbox', { name: 'Search clips' })
     await page.keyboard.type('ka')
-    expect(await page.evaluate(() => (window as unknown as { asked: string[] }).asked)).toEqual(['k', 'a'])
+    await press('Backspace', 'Enter')
+    const asked = await page.evaluate(() => (window as unknown as { asked: string[] }).asked)
+    expect(asked).toEqual(['k', 'a', 'Backspace', 'Enter'])
     expect(await field.inputValue()).toBe('')
     // Here they come again.
-    await page.keyboard.type('kana')
+    await page.keyboard.type('ka')
+    await press('Backspace', 'Enter')
+    await page.keyboard.type('ana')
     expect(await field.inputValue()).toBe('kana')
     await close()
   })
