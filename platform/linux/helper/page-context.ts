@@ -52,12 +52,13 @@ function withoutGraphics<Made>(make: () => Made): Made {
 const MEMORY_CHECK_S = 60
 
 /**
- * The shelf's page keeps the styles of all cards that it has ever drawn, until it is told that memory is short: from 40 MB
- * on it drops them at the next check, from 66 MB on all that can be made again. It is never ended for its size.
+ * A page gives back what it can make again only when it is told that memory is short: from 70 MB on some of it at the next
+ * check, from 100 MB on all. The shelf holds less in ordinary use, and comes sooner for what it keeps. It is never ended
+ * for its size.
  */
 const MEMORY_LIMIT_MB = 200
-const DROP_STYLES_FROM = 0.2
-const DROP_ALL_FROM = 0.33
+const DROP_SOME_FROM = 0.35
+const DROP_ALL_FROM = 0.5
 
 /** How the engine shuts its processes in; it ends the whole program where that fails. */
 const SANDBOX_TRIAL = 'bwrap --ro-bind / / --dev /dev --proc /proc --unshare-user --unshare-pid --unshare-net true'
@@ -85,7 +86,7 @@ export function openPageContext(start: HelperStart, findWindow: typeof windowOfV
   const memory = new WebKit2.MemoryPressureSettings()
   memory.set_poll_interval(MEMORY_CHECK_S)
   memory.set_memory_limit(MEMORY_LIMIT_MB)
-  memory.set_conservative_threshold(DROP_STYLES_FROM)
+  memory.set_conservative_threshold(DROP_SOME_FROM)
   memory.set_strict_threshold(DROP_ALL_FROM)
   context = withoutGraphics(
     () => new WebKit2.WebContext({ website_data_manager: storage, memory_pressure_settings: memory }),
