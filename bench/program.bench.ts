@@ -244,7 +244,7 @@ export default async function measure(): Promise<Figure[]> {
     { name: `library of ${clips} on the disk`, value: disk.alone, unit: 'MB', aim: 60 },
     { name: '  with the backups of a week', value: disk.withBackups, unit: 'MB', aim: 250 },
     { name: 'installed by npm start', value: measureInstallation(), unit: 'MB', aim: 600 },
-    { name: 'shortcut to the shelf in sight, first', value: summons.first, unit: 'ms' },
+    { name: 'shortcut to the shelf in sight, first', value: summons.first, unit: 'ms', note: 'after 4 idle minutes' },
     { name: 'shortcut to the shelf in sight, again', value: summons.shelf, unit: 'ms', aim: 100 },
     { name: 'shortcut to the clip copied just before', value: summons.card, unit: 'ms' },
     {
