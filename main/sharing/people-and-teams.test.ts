@@ -127,6 +127,19 @@ it('shares a collection with those who belong to it, while they do', async () =>
   await cloud.close()
 })
 
+it('shows nothing that was shared with one account to the next', async () => {
+  await ben.documents.set(`users/${ann.identity.user!.uid}/inbox/for-ann`, { content: 'For Ann alone', sharedAt: 1 })
+  let signedIn = ann
+  const syncEngine = { ...engineOf(ann), getFirestoreContext: () => engineOf(signedIn).getFirestoreContext() }
+  const sharing = createShareSync({ syncEngine, library })
+  sharing.startIfNeeded()
+  await until(() => expect(sharing.getItem('for-ann')).not.toBeNull())
+  signedIn = ben
+  sharing.startIfNeeded()
+  expect(sharing.getItem('for-ann')).toBeNull()
+  sharing.stop()
+})
+
 it('sends no secret, no paths and nothing that is too large to a person', async () => {
   const sent = vi.fn()
   server.functions.sendToInbox = (data: unknown) => void sent(data)
