@@ -1,3 +1,4 @@
+import { LONG_TEXT } from '../../../packages/shared/list-item.ts'
 import { MASK } from '../../../packages/shared/sensitive-content.ts'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { ClipboardItem, ClipType } from '../../../packages/shared/clip.ts'
@@ -7,6 +8,7 @@ import { changedClips, changeInBulk, clipsWhere, isExact, UNPROTECTED } from './
 import { mayErase } from './clock-leap.ts'
 import { getItem } from '../clips/clip-reads.ts'
 import { eraseClips, type ErasedClip } from './erase-clips.ts'
+import { updateClip } from '../store/clip-table.ts'
 import { scheduleIndexUpkeep } from '../store/full-text-index.ts'
 import { isRepaired } from '../store/repairs.ts'
 import { openTexts, type SealedTexts } from '../store/sensitive-texts.ts'
@@ -39,11 +41,13 @@ export function softDeleteItems(store: Store, ids: readonly string[], now = Date
        SELECT hash FROM clipboard_items WHERE deleted_at IS NULL AND id IN (SELECT value FROM json_each(?)))`,
     listed,
   )
-  store.run(
-    'UPDATE clipboard_items SET deleted_at = ? WHERE deleted_at IS NULL AND id IN (SELECT value FROM json_each(?))',
-    now,
-    listed,
-  )
+  const chosen = 'deleted_at IS NULL AND id IN (SELECT value FROM json_each(?))'
+  const longOnes = `SELECT id FROM clipboard_items WHERE ${chosen} AND octet_length(content) >= ${LONG_TEXT}`
+  store.transaction(() => {
+    // Together with the others, their texts would be written again.
+    for (const { id } of store.all<{ id: string }>(longOnes, listed)) updateClip(store, id, { deleted_at: now })
+    store.run(`UPDATE clipboard_items SET deleted_at = ? WHERE ${chosen}`, now, listed)
+  })
 }
 
 const lastUse = (store: Store): number =>
@@ -199,7 +203,7 @@ export const liveHashes = (store: Store): Set<string> =>
   )
 
 export function restoreDeletedItemLocal(store: Store, id: string): ClipboardItem | null {
-  store.run('UPDATE clipboard_items SET deleted_at = NULL WHERE id = ?', id)
+  updateClip(store, id, { deleted_at: null })
   return getItem(store, id)
 }
 

@@ -26,12 +26,14 @@ test('what was written moves from the log into the file while the library goes o
   expect(library.getItem(id)?.content).toBe('stored meanwhile')
 })
 
-test('adding to a clip of megabytes leaves its text where it lies', () => {
+test('adding to a clip of megabytes, deleting and restoring it leaves its text where it lies', () => {
   const content = 'Some text. '.repeat(100_000)
   const { id } = library.upsertItem({ ...textClip('Long'), content })
   const before = log().log
   library.enrichSource(id, 'Mail', { sourceUrl: 'https://example.com', pageTitle: 'Größe' })
   library.mergeItemMetadata(id, { caption: 'A text' })
+  library.softDeleteItem(id)
+  library.restoreDeletedItemLocal(id)
   library.upsertItem({ ...textClip('Long'), content })
   expect(log().log - before).toBeLessThan(60)
   const metadata = { sourceUrl: 'https://example.com', pageTitle: 'Größe', caption: 'A text' }
