@@ -129,6 +129,7 @@ function CaptureBanner() {
 function Footer({ compact }: { compact: boolean }) {
   const severalSelected = useAppStore((state) => state.selectedIds.size > 0)
   const accelerator = useAppStore((state) => state.settings?.globalShortcut)
+  const areKeysLent = useAppStore((state) => state.areKeysLent)
   if (severalSelected) {
     return (
       <footer className="overlay-footer">
@@ -146,7 +147,7 @@ function Footer({ compact }: { compact: boolean }) {
       </div>
       <div className="overlay-footer-keys">
         <ShortcutLegend />
-        {!compact && <span>{shortcutLabel(accelerator)} · Esc</span>}
+        {!compact && <span>{areKeysLent ? `${shortcutLabel(accelerator)} · Esc` : 'Esc'}</span>}
       </div>
     </footer>
   )

@@ -262,7 +262,7 @@ export function createClipList() {
 
   /** Loads the first page and follows the core until the returned function is called. */
   function start() {
-    const { clipboard, collections, settings, shortcuts, sync } = core()
+    const { clipboard, collections, overlay, settings, shortcuts, sync } = core()
     const { updateItem, setSettings } = store.getState()
     // Once another clip was pasted, the last copy is a clip like the others, also when it is pasted later.
     const setCurrent = (id: string | null) =>
@@ -273,11 +273,15 @@ export function createClipList() {
       setSettings(record)
     })
     void clipboard.getCurrent().then(setCurrent)
-    void shortcuts.areLent().then(
-      (areKeysLent) => store.setState({ areKeysLent }),
-      () => {},
-    )
+    const askForKeys = () =>
+      void shortcuts.areLent().then(
+        (areKeysLent) => store.setState({ areKeysLent }),
+        () => {},
+      )
+    askForKeys()
     const subscriptions = [
+      // Shortly after log-in a desktop may have none to lend yet.
+      overlay.onVisibility((isVisible) => isVisible && !store.getState().areKeysLent && askForKeys()),
       settings.onChanged(setSettings),
       clipboard.onCurrent(setCurrent),
       clipboard.onNew(onNew),

@@ -274,12 +274,18 @@ test('a paste that closes the shelf ends the search', async () => {
   await close()
 })
 
-test('names no shortcuts on the cards where the desktop lends none', async () => {
-  for (const areLent of [true, false]) {
-    const { page, close } = await openShelf({ answers: { 'shortcuts:areLent': () => areLent } })
-    await expect.poll(async () => (await page.locator('.clip-card kbd').count()) > 0).toBe(areLent)
-    await close()
-  }
+test('names no shortcuts while the desktop lends none', async () => {
+  let areLent = false
+  const { page, push, close } = await openShelf({ answers: { 'shortcuts:areLent': () => areLent } })
+  const named = async () => [
+    (await page.locator('.clip-card kbd').count()) > 0,
+    (await page.getByText('Shift+V · Esc').count()) > 0,
+  ]
+  await expect.poll(named).toEqual([false, false])
+  areLent = true
+  await push('overlay:visibility', true)
+  await expect.poll(named).toEqual([true, true])
+  await close()
 })
 
 test('opens on the last copy though a clip of a clock that goes ahead stands before it', async () => {
