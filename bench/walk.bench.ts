@@ -127,10 +127,6 @@ async function serveDevice(): Promise<void> {
       desktop.clipboard.copy({ raw: { 'text/uri-list': Buffer.from(`${pathToFileURL(path).href}\r\n`) } })
       await monitor.captureNow()
     },
-    data(request: 'data:backup' | 'data:restore') {
-      desktop.dialogs.answers.push(join(own, 'backup.db'))
-      return handlers.get(request)!(page)
-    },
     clipboard: () => desktop.clipboard.now.text,
     state: () => syncEngine.getState(),
     wake: () => syncEngine.connectivityRestored(),
@@ -167,7 +163,6 @@ async function serveDevice(): Promise<void> {
 class Device {
   process!: Helper
   isCut = false
-  hasBackup = false
   constructor(
     readonly place: number,
     readonly env: Record<string, string>,
@@ -218,25 +213,6 @@ const ACTIONS: [often: number, name: string, action: (device: Device, random: Ra
       await wait(1000 * random.next() ** 2)
       await device.request('sync:signIn', EMAIL, PASSWORD)
       return 'done'
-    },
-  ],
-  [
-    1.5,
-    'back up or restore',
-    async (device, _random, walk) => {
-      const { status } = await device.state()
-      // What the account has not had yet would go with the library.
-      if (device.hasBackup && status !== 'synced') return undefined
-      await walk.touch(device.place)
-      if (device.hasBackup) await wait(APART_MS)
-      const request = device.hasBackup ? 'data:restore' : 'data:backup'
-      device.hasBackup = !device.hasBackup
-      const done = await device.process.ask('data', request).catch((error: Error) => error.message)
-      if (request === 'data:restore') {
-        await device.process.kill()
-        device.start()
-      }
-      return `${request} ${JSON.stringify(done)}`
     },
   ],
   [5, 'pin', (device, random, walk) => walk.withClip(device, random, 'clipboard:togglePin')],
