@@ -26,6 +26,7 @@ import { startOwnCloud } from './own-cloud.ts'
  * goes on and off. Each is a process of its own, with the real client library, a folder, an id, and a clock that is wrong
  * by up to a year. In the end all of them must have the same library, with every text that nobody deleted after it was
  * copied last, and the next copy made on one must be there to paste on the others.
+ * Nobody restores a backup: what the account had deleted since then comes back on that one device.
  *
  *     WALKS=200 npm run bench -- walk           # so many walks, AT_ONCE=4 of them side by side
  *     SEED=17 WALKS=1 npm run bench -- walk     # one of them again: the same steps, though never to the millisecond
