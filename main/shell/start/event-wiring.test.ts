@@ -243,6 +243,15 @@ it('brings what other devices do to the shelf, this clipboard, capture and the l
   await until(() => expect(retention).toHaveBeenCalledOnce())
 })
 
+it('tells every window of collections and snippets from other devices, and the user of a clip that stays here', () => {
+  const { account, desktop, told } = connected()
+  account.remoteCollections()
+  account.remoteSnippets()
+  account.skipped({ id: 'film', reason: 'too large' })
+  for (const channel of ['collections:updated', 'snippets:updated']) expect(told).toContainEqual(['all', channel])
+  expect(desktop.dialogs.notices).toMatchObject([{ body: expect.stringContaining('too large') }])
+})
+
 it('tells the user of a device that asks for the key, and each account once how long clips are kept', () => {
   const { account, desktop, syncEngine } = connected()
   const pushRetention = vi.spyOn(syncEngine, 'pushRetentionConfig')
