@@ -11,6 +11,9 @@ const FEW = 1000
 /** The index has an entry of its own for the first letters of words, up to this many. */
 const INDEXED_PREFIX = 6
 
+/** Each word that may stand inside others is looked for in the whole library: of a pasted text the first ones must do. */
+const MOST_INSIDE = 10
+
 const MATCHING = 'SELECT rowid FROM clipboard_items_fts WHERE clipboard_items_fts MATCH ?'
 const LISTED = 'rowid IN (SELECT value FROM json_each(?))'
 
@@ -117,6 +120,17 @@ function holdersOf(store: Store, word: string): number[] {
   ]
 }
 
+/** The clips that hold each of these words, anywhere. */
+function holdersOfAll(store: Store, [first, ...others]: readonly string[]): number[] {
+  let found = first ? holdersOf(store, first) : []
+  for (const word of others) {
+    if (found.length === 0) break
+    const holders = new Set(holdersOf(store, word))
+    found = found.filter((rowid) => holders.has(rowid))
+  }
+  return found
+}
+
 /** A text as the full-text engine sees it: its words in lower case without accents, one space before each. */
 const plainWords = (text: string): string => {
   const plain = text.normalize('NFD').replace(/\p{M}/gu, '').toLowerCase().replaceAll('ß', 'ss')
@@ -205,10 +219,9 @@ export function findPage(store: Store, asked: SearchScope, query: string, limit:
   const masked = maskedMatches(store, typed)
   const hasWords = typed.some(plainWords)
   const isSoughtInside = (word: string) => !hasWords || UNSPACED.test(word)
-  const scope = typed.filter(isSoughtInside).reduce<SearchScope>((wider, word) => {
-    const holders = JSON.stringify([...holdersOf(store, word), ...masked])
-    return { ...wider, ...narrowed(wider, `clipboard_items.${LISTED}`, holders) }
-  }, asked)
+  const inside = [...new Set(typed.filter(isSoughtInside))].slice(0, MOST_INSIDE)
+  const holders = JSON.stringify([...holdersOfAll(store, inside), ...masked])
+  const scope = inside.length > 0 ? { ...asked, ...narrowed(asked, `clipboard_items.${LISTED}`, holders) } : asked
   // Beside other words a lone mark counts for nothing.
   const words = typed.filter((word) => !isSoughtInside(word) && plainWords(word))
   const expression = matchExpression(words)

@@ -32,6 +32,13 @@ describe('search', () => {
     expect(found('re', {}, 1, 1)).toEqual(['a reminder'])
   })
 
+  it('takes a long text as well, also of marks or in a script without spaces', () => {
+    store('設定 の => 保存')
+    for (const text of ['=> ', '設定 の '] as const) expect(found(text.repeat(3000))).toHaveLength(1)
+    const lines = Array.from({ length: 3000 }, (_, at) => String.fromCodePoint(0x4e00 + at)).join('\n')
+    expect(found(`設定 ${lines}`)).toEqual([])
+  })
+
   it('changes nothing: cards are read anew after every change', () => {
     store('meetings on Monday')
     const written = () => library['store'].get('SELECT total_changes() AS count')
