@@ -69,11 +69,12 @@ const signal = (name, time) => Gio.DBus.session.emit_signal(null, PATH, 'org.fre
   new GLib.Variant('(osta{sv})', [PATH + '/session/vellumate_shortcuts', 'CommandOrControl+Shift+V', time, {}]))
 publish('test.User', PATH, {
   Answer: () => waiting.splice(0).forEach((say) => say()),
+  PressKey: () => signal('Activated', 100),
   HoldKey() {
     for (const time of [1000, 1501, 1534, 1567]) signal('Activated', time)
     signal('Deactivated', 1580)
   },
-}, method('Answer', []) + method('HoldKey', []))
+}, method('Answer', []) + method('PressKey', []) + method('HoldKey', []))
 publish('org.kde.KGlobalAccel', '/kglobalaccel', {
   allComponents: () => ['/component/ours'],
   unregister(component, name) {
@@ -135,7 +136,7 @@ it('asks Plasma only for keys that it has not kept, and gives back those that ar
 })
 
 /** What the user does at the desktop. */
-const user = (does: 'Answer' | 'HoldKey') =>
+const user = (does: 'Answer' | 'PressKey' | 'HoldKey') =>
   display.run('gdbus', 'call', '-e', '-d', PORTAL, '-o', '/org/freedesktop/portal/desktop', '-m', `test.User.${does}`)
 
 it('knows the window in front by what programs tell screen readers, where the desktop tells nobody', async () => {
@@ -151,6 +152,21 @@ it('hears a key that is held down once, although GNOME repeats it', async () => 
     await setTimeout(300)
     expect(times).toBe(expected)
   }
+})
+
+it('lets the key of a shortcut be typed at once, although an earlier press was long', async () => {
+  await user('PressKey')
+  await setTimeout(300)
+  await user('HoldKey')
+  const window = desktop.windows.create('overlay', { bounds: desktop.screen.lastLook.primary.workArea })
+  const loaded = new Promise<void>((resolve) => window.once('page-loaded', resolve))
+  void window.loadUrl('data:text/html,<input autofocus>')
+  await loaded
+  await window.show()
+  await until(async () => expect(await window.evaluate('document.hasFocus()')).toBe(true))
+  await display.run('xdotool', 'keydown', 'v', 'key', 'e', 'keyup', 'v')
+  await until(async () => expect(await window.evaluate('document.querySelector("input").value')).toBe('ve'))
+  await window.destroy()
 })
 
 it('lets one paste wait while the user is asked whether keys may be pressed, and refuses the others', async () => {

@@ -1,5 +1,5 @@
 import type Gdk from 'gi://Gdk?version=3.0'
-import type Gtk from 'gi://Gtk?version=3.0'
+import Gtk from 'gi://Gtk?version=3.0'
 import { ask } from './ask-tool.ts'
 
 /** All keys go up for the X server when the keyboard leaves a window, which the window hears a moment later. */
@@ -16,6 +16,11 @@ let isUp = false
 export function expectStuck(keycode: number): void {
   stuck = keycode
   isUp = false
+}
+
+/** Nothing is stuck any more once the keyboard has left our windows, or never came to one. */
+export function forgetStuck(): void {
+  if (!(Gtk.Window.list_toplevels() as Gtk.Window[]).some((frame) => frame.is_active)) stuck = undefined
 }
 
 /** The key went up, and the server was not told. */
