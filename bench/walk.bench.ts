@@ -422,6 +422,9 @@ class Walk {
 
   /** What they disagree on; null when all have the same. */
   async difference(): Promise<string | null> {
+    const states = await Promise.all(this.devices.map((device) => device.state()))
+    const locked = states.findIndex(({ e2ee }) => e2ee === 'locked')
+    if (locked >= 0) return `${locked} waits for its user, who has to see to the encryption`
     const [first, ...others] = await Promise.all(this.devices.map((device) => device.holdings()))
     const inCloud = await this.cloud.ask<string[]>('clips')
     for (const [kind, entries] of Object.entries(first!))
