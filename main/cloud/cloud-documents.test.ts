@@ -129,4 +129,15 @@ describe.each(services)('documents of %s', (_, start) => {
     expect((await Promise.all([add(cloud), add(other)])).toSorted()).toEqual([1, 2])
     expect((await cloud.documents.read(path))!.fields).toEqual({ seq: 2 })
   })
+
+  it('stay as they are when a transaction is given up, and its reason reaches the caller', async () => {
+    const reason = Object.assign(new Error('Encryption was turned on meanwhile.'), { code: 'locked' })
+    const path = `${home}/clipboard/given-up`
+    const given = cloud.documents.transaction(async (transaction) => {
+      transaction.write({ kind: 'set', path, fields: { title: 'readable' } })
+      throw reason
+    })
+    await expect(given).rejects.toBe(reason)
+    expect(await cloud.documents.read(path)).toBeNull()
+  })
 })

@@ -27,12 +27,15 @@ export const unreachable = (cause?: unknown) =>
 /** Codes of the services for "no answer came". What the client library says of it is for programmers. */
 const NO_ANSWER = new Set(['unavailable', 'network-request-failed', 'retry-limit-exceeded', 'app-deleted'])
 
-/** What the client library throws, as the rest of the program knows it. Errors of other kinds pass unchanged. */
+/**
+ * What the client library throws, as the rest of the program knows it. Errors of other kinds pass unchanged, such as those
+ * that the program itself throws in a transaction.
+ */
 export function asCloudError(error: unknown): Error {
   if (error instanceof CloudError) return error
   if (!(error instanceof Error)) return new CloudError('unknown', String(error))
   const { code: full } = error as { code?: unknown }
-  if (typeof full !== 'string') return error
+  if (error.name !== 'FirebaseError' || typeof full !== 'string') return error
   const code = full.replace(/^(auth|storage|firestore)\//, '')
   if (NO_ANSWER.has(code)) return unreachable(error)
   return new CloudError(code, TEXTS[code] ?? error.message.replace(/^Firebase: /, ''), { cause: error })
