@@ -69,6 +69,8 @@ test.each([
   ['Ada1+x@example.com', false],
   ['Screen$hot1.PNG', false],
   ['Version@1.2', false],
+  ['#FF8800CC', false],
+  ['hsl(210,50%,40%)', false],
 ])('%j has the shape of a password: %s', (text, shaped) => {
   expect(looksLikePasswordValue(text)).toBe(shaped)
 })

@@ -1,3 +1,4 @@
+import { detectColor } from './colors.ts'
 import { holdsRecoveryCode } from './key-texts.ts'
 
 /** Parts of the names of password managers, whose copies are left alone while the user wants it so. */
@@ -94,7 +95,7 @@ const CHARACTER_CLASSES = [/[a-z]/, /[A-Z]/, /\d/, SYMBOL]
 export function looksLikePasswordValue(text: string): boolean {
   const value = text.trim()
   if (value.length < 8 || value.length > 64 || !SYMBOL.test(value)) return false
-  if (NOT_PASSWORDS.some((pattern) => pattern.test(value))) return false
+  if (NOT_PASSWORDS.some((pattern) => pattern.test(value)) || detectColor(value)) return false
   return CHARACTER_CLASSES.filter((characters) => characters.test(value)).length >= 3
 }
 
