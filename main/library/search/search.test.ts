@@ -70,6 +70,7 @@ describe('search', () => {
     ['réunions', 'réunion'],
     ['strasse', 'Straße Strasse'],
     ['großen', 'grossen'],
+    ['nguyen', 'Nguyễn'],
   ])('finds other forms of %s', (word, forms) => {
     store(...forms.split(' '))
     expect(found(word).toSorted()).toEqual(forms.split(' ').toSorted())

@@ -24,10 +24,11 @@ export const INDEX_TRIGGERS = {
 /**
  * The first letters of a word begin thousands of others: with `prefix` they are one entry, where all of those would have
  * to be gathered with each key that is typed. From the fourth letter on there are few enough. Words stand here as they
- * are written: in an index of stems, "configurat" would not begin "configuration", nor "pay" "payment".
+ * are written: in an index of stems, "configurat" would not begin "configuration", nor "pay" "payment". Letters lose
+ * all accents: by itself, the engine keeps those of letters with two, as in "Nguyễn".
  */
 const INDEX = `CREATE VIRTUAL TABLE clipboard_items_fts USING fts5(
-    ${INDEXED.join(', ')}, content='clipboard_items', content_rowid='rowid', tokenize='unicode61', prefix='1 2 3'
+    ${INDEXED.join(', ')}, content='clipboard_items', content_rowid='rowid', tokenize='unicode61 remove_diacritics 2', prefix='1 2 3'
   )`
 
 export function dropFullTextTriggers(store: Store): void {
