@@ -236,6 +236,14 @@ describe('smart search', () => {
     expect(meant('from slack')).toEqual(['https://example.com'])
   })
 
+  it('finds all that comes from an application, also where a clip of it holds the words', () => {
+    for (const text of ['inside', 'outside']) library.upsertItem(textClip(text, { sourceApp: 'Mousepad' }))
+    copied('in mousepad', 1)
+    copied('in the notes', 2)
+    expect(meant('in mousepad').toSorted()).toEqual(['in mousepad', 'inside', 'outside'])
+    expect(meant('in the')).toEqual(['in the notes'])
+  })
+
   it('finds a day that a text mentions when nothing was copied on it', () => {
     copied('receipt for the flight', 0, {
       provenance: { kind: 'receipt', mentionedDates: [Date.now() - 9 * DAY] },

@@ -146,11 +146,18 @@ interface Asked {
   now: number
 }
 
+/** "from slack", "in google chrome": words that say nothing but where a clip was copied. */
+const ONLY_SOURCE = /^(?:copied\s+)?(?:from|in|via|using)(?:\s+\S{3,}){1,2}$/i
+
 /** The clips that hold the words of a query and fit its hints; without any, those that fit what is left of it. */
 function findMeant(store: Store, asked: Asked): { clips: ClipboardListItem[]; areMatches: boolean } {
-  const clips = findHinted(store, asked, asked.parsed.stripped)
-  if (clips.length > 0 || !asked.parsed.hasStructuredHints) return { clips, areMatches: true }
-  return { clips: findWithoutWords(store, asked), areMatches: false }
+  const { parsed } = asked
+  const clips = findHinted(store, asked, parsed.stripped)
+  if (clips.length === 0 && parsed.hasStructuredHints)
+    return { clips: findWithoutWords(store, asked), areMatches: false }
+  // A clip that happens to hold "from" must not stand for all that come from there.
+  const ofSource = ONLY_SOURCE.test(parsed.stripped) ? findWithoutWords(store, asked) : []
+  return { clips: hasNamedSource(ofSource, parsed) ? [...clips, ...ofSource] : clips, areMatches: true }
 }
 
 /** Asked of the library, not of the newest matches: many newer clips may hold the same words. */
