@@ -38,6 +38,7 @@ describe('a copied text', () => {
     [{ text: 'https://a.example/1\nhttps://a.example/2' }, 'text', undefined, 'https://a.example/1'],
     [{ text: 'mailto:a@b.example' }, 'text', undefined, 'mailto:a@b.example'],
     [{ text: '\n\n' }, 'text', undefined, 'Text'],
+    [{ text: '\n  \nDear Ada\nhello' }, 'text', undefined, 'Dear Ada'],
     [{ text: 'const a = 1;\nfunction f() { return a; }\n' }, 'code', undefined, 'const a = 1;'],
     [{ text: long }, 'text', undefined, `${'x'.repeat(60)}…`],
     [{ text: 'a b', raw: { 'text/rtf': utf8('{\\rtf1}') } }, 'richtext', undefined, 'a b'],

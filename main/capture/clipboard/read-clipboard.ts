@@ -98,7 +98,7 @@ function htmlClip(html: string, text: string): CapturedClip {
 }
 
 function textClip(text: string, html: string, formats: readonly string[]): CapturedClip {
-  const [firstLine = ''] = text.split('\n', 1)
+  const [firstLine = ''] = text.trimStart().split('\n', 1)
   const flavour = isSmall(html) ? { html } : {}
   const host = linkHost(text)
   if (host) {
