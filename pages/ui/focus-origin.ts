@@ -1,6 +1,9 @@
 /** Tab and Shift+Tab. WebKit on Linux has no name for the second one, only its place on the keyboard. */
 export const isTabPress = ({ key, code }: Pick<KeyboardEvent, 'key' | 'code'>) => key === 'Tab' || code === 'Tab'
 
+/** The event of every press. WebKit on Linux sends no `pointerdown` for the first one after a right click. */
+export const PRESS = 'mousedown'
+
 let byPointer = false
 
 /**
@@ -10,16 +13,16 @@ let byPointer = false
 export const isFocusByPointer = () => byPointer
 
 export function followFocusOrigin(): () => void {
-  const onPointerDown = () => {
+  const onPress = () => {
     byPointer = true
   }
   const onKeyDown = (event: KeyboardEvent) => {
     if (isTabPress(event)) byPointer = false
   }
-  window.addEventListener('pointerdown', onPointerDown, true)
+  window.addEventListener(PRESS, onPress, true)
   window.addEventListener('keydown', onKeyDown, true)
   return () => {
-    window.removeEventListener('pointerdown', onPointerDown, true)
+    window.removeEventListener(PRESS, onPress, true)
     window.removeEventListener('keydown', onKeyDown, true)
   }
 }

@@ -1,5 +1,5 @@
 import { useEffect, useLayoutEffect, useRef, type RefObject } from 'react'
-import { isTabPress } from './focus-origin.ts'
+import { isTabPress, PRESS } from './focus-origin.ts'
 
 interface Layer {
   holds: (target: Node) => boolean
@@ -37,7 +37,7 @@ function onKeyDown(event: KeyboardEvent) {
   layers.at(-1)?.close()
 }
 
-function onPointerDown(event: PointerEvent) {
+function onPress(event: MouseEvent) {
   const top = layers.at(-1)
   if (top && event.target instanceof Node && !top.holds(event.target)) top.close()
 }
@@ -45,7 +45,7 @@ function onPointerDown(event: PointerEvent) {
 function open(layer: Layer) {
   if (layers.length === 0) {
     window.addEventListener('keydown', onKeyDown, true)
-    window.addEventListener('pointerdown', onPointerDown, true)
+    window.addEventListener(PRESS, onPress, true)
   }
   layers.push(layer)
 }
@@ -54,7 +54,7 @@ function close(layer: Layer) {
   layers.splice(layers.indexOf(layer), 1)
   if (layers.length > 0) return
   window.removeEventListener('keydown', onKeyDown, true)
-  window.removeEventListener('pointerdown', onPointerDown, true)
+  window.removeEventListener(PRESS, onPress, true)
 }
 
 interface LayerOptions {

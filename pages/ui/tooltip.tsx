@@ -1,4 +1,5 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { PRESS } from './focus-origin.ts'
 import { placeBeside } from './popover.tsx'
 import './tooltip.css'
 
@@ -53,7 +54,7 @@ export function TooltipHost() {
     document.addEventListener('pointerover', onOver)
     root.addEventListener('pointerleave', hide)
     document.addEventListener('focusin', onFocus)
-    const leaving = ['pointerdown', 'keydown', 'wheel', 'focusout'] as const
+    const leaving = [PRESS, 'keydown', 'wheel', 'focusout'] as const
     for (const name of leaving) document.addEventListener(name, hide, { capture: true, passive: true })
     return () => {
       clearTimeout(timer)

@@ -180,7 +180,7 @@ function DrawnCard(props: ClipboardCardProps) {
       )}
       style={CARD_SIZES[cardSize]}
       draggable={!isGhost}
-      onPointerDown={() => void completeClips([item.id])}
+      onMouseDown={() => void completeClips([item.id])}
       onDragStart={(event) => handleDragStart(item, event)}
       onDragEnd={handleDragEnd}
       onContextMenu={(event) => props.onContextMenu(item.id, event)}

@@ -139,6 +139,18 @@ test('a collection is made, opened, renamed, hidden, brought back and deleted', 
   await close()
 })
 
+test('a press elsewhere closes a tab’s menu though the web view missed the right button’s release', async () => {
+  const { page, tab, selected, close } = await openTabs()
+  await tab('Photos').hover()
+  await page.mouse.down({ button: 'right' })
+  await page.getByRole('menu', { name: 'Photos' }).waitFor()
+  await tab('Links').click()
+  await expect.poll(() => page.getByRole('menu').count()).toBe(0)
+  expect(await selected()).toBe('Links')
+  await page.mouse.up({ button: 'right' })
+  await close()
+})
+
 test('arrow keys go along the tabs for who came by keyboard, and along the cards after a click', async () => {
   const { page, tab, selected, close } = await openTabs()
   await tab('Links').click()
