@@ -71,6 +71,9 @@ describe('search', () => {
     ['strasse', 'Straße Strasse'],
     ['großen', 'grossen'],
     ['nguyen', 'Nguyễn'],
+    ['ежик', 'ежики ёжик'],
+    ['ёжик', 'ежики ёжик'],
+    ['αθηνα', 'ΑΘΗΝΑ Αθήνα'],
   ])('finds other forms of %s', (word, forms) => {
     store(...forms.split(' '))
     expect(found(word).toSorted()).toEqual(forms.split(' ').toSorted())
