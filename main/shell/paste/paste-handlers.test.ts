@@ -73,8 +73,10 @@ it('pastes a clip, moves it to the front and sends the keys once the overlay is 
 it('leaves the clipboard alone for a file that is nowhere any more, and says why', async () => {
   const clip = library.upsertItem({ ...textClip('["/nowhere/report.pdf"]'), type: 'file' })
   const { handlers, read, desktop } = shell()
-  expect(await handlers.handleClipboardPaste(clip.id)).toMatchObject({ copyCount: 1 })
+  for (const use of [handlers.handleClipboardPaste, handlers.handleClipboardCopy])
+    await expect(use(clip.id)).rejects.toThrow('The original source is missing')
   expect((await read()).formats).toEqual([])
+  expect(library.getItem(clip.id)?.copyCount).toBe(1)
   expect(desktop.calls.made.find(({ name }) => name === 'dialogs.notify')?.args[0]).toMatchObject({
     title: 'Vellumate — file not available',
   })

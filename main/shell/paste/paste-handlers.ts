@@ -35,9 +35,9 @@ export function createPasteHandlers(deps: PasteHandlerDeps) {
       afterwards()
       return clip
     } catch (error) {
-      if (!(error instanceof StorageSkippedError)) throw error
-      notifySkip(error.message)
-      return found
+      // The shelf says it too: an answer would read as success there.
+      if (error instanceof StorageSkippedError) notifySkip(error.message)
+      throw error
     }
   }
 
