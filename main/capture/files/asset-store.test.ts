@@ -141,6 +141,7 @@ it('archives what hardly takes room, and names that mean something else in an ar
   for (const name of names) source(`odd/${name}`, name === 'disk.img' ? '\0'.repeat(100_000) : name)
   const asset = await store.prepareOne('odd', join(folder, 'sources/odd'), 0)
   const unpacked = await store.extractDirectory(asset.snapshotPath, 'odd', asset.id, 'odd')
+  expect(statSync(unpacked).mode).toBe(statSync(join(folder, 'sources/odd')).mode)
   const texts = readdirSync(unpacked).map((name) => readFileSync(join(unpacked, name), 'utf8').slice(0, 20))
   expect(texts.toSorted()).toEqual(['\0'.repeat(20), ...names.slice(1)].toSorted())
   expect(readdirSync(unpacked)).toContain('C_ Notes.txt')

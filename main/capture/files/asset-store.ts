@@ -7,6 +7,7 @@ import { pipeline } from 'node:stream/promises'
 import type { FileTransfer, LocalAsset } from '../../../packages/shared/clip.ts'
 import { sha256File } from '../../core/file-hash.ts'
 import { isWithin, safeSegment } from '../../core/safe-segment.ts'
+import { shownText } from '../../core/shown-text.ts'
 import {
   logicalLimitError,
   scanTree,
@@ -50,11 +51,11 @@ export class AssetError extends Error {
   readonly assetStatus: AssetStatus
 
   constructor(cause: unknown, updatedAt: number) {
-    const error = (cause instanceof Error && cause.message) || 'Could not prepare asset'
-    super(error, { cause })
-    const isGone = error.includes('ENOENT') || error.includes('timed out')
-    const state = error.includes('logical source limit') ? 'over-limit' : isGone ? 'source-missing' : 'failed'
-    this.assetStatus = { state, error, updatedAt }
+    const message = (cause instanceof Error && cause.message) || 'Could not prepare asset'
+    super(message, { cause })
+    const isGone = message.includes('ENOENT') || message.includes('timed out')
+    const state = message.includes('logical source limit') ? 'over-limit' : isGone ? 'source-missing' : 'failed'
+    this.assetStatus = { state, error: shownText(cause, message), updatedAt }
   }
 }
 
@@ -195,7 +196,9 @@ export class AssetStore {
       const staging = destination + PARTIAL_SUFFIX
       try {
         await rm(staging, { recursive: true, force: true })
-        await mkdir(staging, { recursive: true, mode: 0o700 })
+        await mkdir(folder, { recursive: true, mode: 0o700 })
+        // Pasted from here, it has the rights of any other folder.
+        await mkdir(staging)
         await unpackArchive(archivePath, staging, this.#limits, onProgress)
         await rm(destination, { recursive: true, force: true })
         await rename(staging, destination)

@@ -54,10 +54,11 @@ interface Upload {
 }
 
 function skipOf(path: string, index: number, error: unknown): { skipped: SkippedFile; transfer: FileTransfer } {
-  const reason = shownText(error, 'unreadable')
+  const assetStatus = error instanceof AssetError ? error.assetStatus : null
+  const reason = assetStatus?.error ?? shownText(error, 'unreadable')
   const name = fileNameOf(path)
   const isTooLarge = error instanceof FileRefusal
-  const state = isTooLarge ? 'over-limit' : error instanceof AssetError ? error.assetStatus.state : 'failed'
+  const state = isTooLarge ? 'over-limit' : (assetStatus?.state ?? 'failed')
   return {
     skipped: { name, size: isTooLarge ? error.size : 0, reason },
     transfer: { assetId: `skipped-${index}`, name, state, error: reason, updatedAt: Date.now() },

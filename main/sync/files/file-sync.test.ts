@@ -232,10 +232,10 @@ it('says here and elsewhere which files stay behind, and tries those again when 
   const prepare = vi.spyOn(a.context.assets, 'prepareOne')
   await a.on(() => a.context.push.pushItem(a.library.togglePin(id)!, { flags: true }))
   expect(prepare).not.toHaveBeenCalled()
-  expect(await a.retry(id)).toEqual({ ok: false, error: expect.stringContaining('ENOENT') })
+  expect(await a.retry(id)).toEqual({ ok: false, error: expect.stringContaining('can’t find') })
   expect(prepare).toHaveBeenCalledOnce()
   expect((await b.fetch(id)).map((path) => basename(path))).toEqual(['good'])
-  expect(tellLeftBehind(b.clip(id).metadata, 1)).toContain('network limits.txt (ENOENT')
+  expect(tellLeftBehind(b.clip(id).metadata, 1)).toContain('network limits.txt (Vellumate can’t find')
   expect(tellLeftBehind(a.clip(id).metadata, 2)).toBeNull()
 
   source('network limits.txt')
