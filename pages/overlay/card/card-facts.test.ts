@@ -4,7 +4,7 @@ import { toClip, type Sample } from '../../../test/sample-library.ts'
 import { cardFacts } from './card-facts.ts'
 import { cardMetaOf, deviceLabel } from './card-meta.tsx'
 import { fileFacts } from './file-facts.ts'
-import { replaceTags, stripHtmlForDisplay } from './html-text.ts'
+import { wordsOfHtml, stripHtmlForDisplay } from './html-text.ts'
 
 const facts = (sample: Partial<Sample>) => cardFacts(toClip({ ago: 1, ...sample }, 0))
 const FILM = 'https://www.youtube.com/watch?v=abcdefghijk'
@@ -28,8 +28,8 @@ test.each<[string, Partial<Sample>, Partial<ReturnType<typeof cardFacts>>]>([
 test('reads markup once, however many tags stay open', () => {
   expect(stripHtmlForDisplay('<p><br></p>')).toBe('<p><br></p>')
   expect(stripHtmlForDisplay('<p>a<script>alert(1)</script>b&#33;</p>')).toBe('a b!')
-  expect(replaceTags('a <b>c</b> < d')).toBe('a c < d')
-  expect(replaceTags('<'.repeat(1_000_000))).toHaveLength(1_000_000)
+  expect(wordsOfHtml('a <b>c</b> < d')).toBe('a c < d')
+  expect(wordsOfHtml('<'.repeat(1_000_000))).toHaveLength(1_000_000)
 })
 
 const infos = (...list: NonNullable<ItemMetadata['fileInfos']>) => ({ fileInfos: list })

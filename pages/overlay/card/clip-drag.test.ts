@@ -47,7 +47,11 @@ test.each<[string, Partial<Sample>[], { html: string; plain: string }]>([
     [{ content: 'a<b & c' }, { content: 'second' }, { content: '' }],
     { html: '<p>a&lt;b &amp; c</p><p>second</p>', plain: 'a<b & c\n\nsecond' },
   ],
-  ['rich text', [{ type: 'html', content: '<b>Hi</b> you' }], { html: '<b>Hi</b> you', plain: 'Hi you' }],
+  [
+    'a table that came without its text',
+    [{ type: 'html', content: '<td>Anna</td><td>R&amp;D</td>' }],
+    { html: '<td>Anna</td><td>R&amp;D</td>', plain: 'Anna R&D' },
+  ],
   [
     'attachment lines, which are no text',
     [{ type: 'html', content: '<img>', metadata: { plainText: '📎 plan.pdf' } }],

@@ -1,5 +1,5 @@
 import type { ClipboardListItem } from '../../../packages/shared/clip.ts'
-import { replaceTags } from './html-text.ts'
+import { wordsOfHtml } from './html-text.ts'
 
 /** Both carry the ids of the dragged clips as a JSON list; some targets only let the first through. */
 export const CLIP_DRAG_MIME = 'text/x-vellumate-clip'
@@ -72,7 +72,7 @@ function draggedParts({ type, content, metadata }: ClipboardListItem): { html?: 
     return picture ? { html: `<p><img src="${escapeQuoted(picture)}"></p>` } : {}
   }
   if (type === 'html') {
-    const plain = metadata.plainText || replaceTags(content)
+    const plain = metadata.plainText || wordsOfHtml(content)
     // Lines that only stand for attached files.
     const isBare = plain.trim() === '' || plain.trim().startsWith('📎')
     return { html: content, ...(!isBare && { plain }) }

@@ -4,15 +4,15 @@ const CLOSING_TAG = /<\/[a-z][\w-]*\s*>/i
 /** Whether a text reads as markup, which nobody wants to see on a card. */
 export const looksLikeHtmlDoc = (text: string) => HTML_DOC_RE.test(text) && CLOSING_TAG.test(text)
 
-/** Puts `by` in place of every run from "<" to the next ">". Reads each character once, however many tags stay open. */
-export function replaceTags(text: string, by = ''): string {
+/** Puts a space in place of every run from "<" to the next ">". Reads each character once, however many tags stay open. */
+function removeTags(text: string): string {
   let said = ''
   let from = 0
   for (;;) {
     const open = text.indexOf('<', from)
     const close = open < 0 ? -1 : text.indexOf('>', open)
     if (close < 0) return said + text.slice(from)
-    said += text.slice(from, open) + by
+    said += `${text.slice(from, open)} `
     from = close + 1
   }
 }
@@ -25,11 +25,13 @@ function decodeReference(reference: string, name: string): string {
   return code <= 0x10ffff ? String.fromCodePoint(code) : reference
 }
 
-/** What a card's HTML preview says; the text as it is when it says nothing. */
-export function stripHtmlForDisplay(text: string): string {
-  const said = replaceTags(text.replace(/<(style|script)\b[^>]*>[\s\S]*?<\/\1\s*>/gi, ' '), ' ')
+/** The words of HTML on one line, as pasting without formatting gives them. */
+export const wordsOfHtml = (html: string): string =>
+  removeTags(html)
     .replace(/&(nbsp|amp|lt|gt|quot|#\d+);/g, decodeReference)
     .replace(/\s+/g, ' ')
     .trim()
-  return said || text
-}
+
+/** What a card's HTML preview says; the text as it is when it says nothing. */
+export const stripHtmlForDisplay = (text: string): string =>
+  wordsOfHtml(text.replace(/<(style|script)\b[^>]*>[\s\S]*?<\/\1\s*>/gi, ' ')) || text

@@ -2,14 +2,14 @@ import type { ClipboardListItem } from '../../../packages/shared/clip.ts'
 import { Chip } from '../../ui/chip.tsx'
 import { clipKindLabel } from '../card/card-facts.ts'
 import { CodePreview } from '../card/code-preview.tsx'
-import { replaceTags } from '../card/html-text.ts'
+import { wordsOfHtml } from '../card/html-text.ts'
 
 /** More than anybody reads here, and quick to draw. */
 const MAX_CHARACTERS = 20_000
 
 /** The words of a clip; markup from outside is never drawn. */
 function previewTextOf({ type, content, preview, metadata }: ClipboardListItem): string {
-  const text = type === 'html' ? metadata.plainText || replaceTags(content) : content
+  const text = type === 'html' ? metadata.plainText || wordsOfHtml(content) : content
   // Its content may still be on the way.
   return (text || (content ? '' : preview)).slice(0, MAX_CHARACTERS)
 }
