@@ -154,10 +154,9 @@ it('hears a key that is held down once, although GNOME repeats it', async () => 
   }
 })
 
-it('lets the key of a shortcut be typed at once, although an earlier press was long', async () => {
+it('lets the key of a shortcut be typed at once, although the desktop did not tell that it went up', async () => {
   await user('PressKey')
   await setTimeout(300)
-  await user('HoldKey')
   const window = desktop.windows.create('overlay', { bounds: desktop.screen.lastLook.primary.workArea })
   const loaded = new Promise<void>((resolve) => window.once('page-loaded', resolve))
   void window.loadUrl('data:text/html,<input autofocus>')

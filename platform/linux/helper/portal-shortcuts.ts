@@ -7,7 +7,7 @@ import { portalTrigger, xCode } from './keys.ts'
 import { hasLayers } from './layers.ts'
 import { isPlasma, Portal } from './portal.ts'
 import { look } from './screen.ts'
-import { expectStuck, forgetStuck, goesUp } from './stuck-key.ts'
+import { expectStuck, goesUp } from './stuck-key.ts'
 
 /** The program takes its keys one by one; the user shall be asked once for all of them. */
 const GATHER_MS = 400
@@ -43,7 +43,6 @@ function pressed(accelerator: string, time: number): void {
   const tell = () => core.tell('shortcuts.pressed', accelerator, time, look())
   if (hasLayers()) return tell()
   letGo()
-  forgetStuck()
   const timer = setTimeout(() => {
     expectStuck(xCode(parseAccelerator(accelerator, false)!.key))
     letGo()
