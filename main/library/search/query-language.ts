@@ -236,6 +236,17 @@ export function parseSearchQuery(query: string, now = Date.now()): ParsedSearchQ
   }
 }
 
+const HINT_WORDS = new Set([...KIND_WORDS, ...TYPE_WORDS].map(([word]) => word))
+const FILLERS = wordSet('a all an by copied from i in my of on that the using via')
+const SOURCE_PHRASE = /\b(?:from|in|via|using)(?:\s+\S{3,}){1,2}$/i
+
+/** Whether a query names times, kinds and sources ("the code from slack"), and nothing that a clip would have to hold. */
+export function isOnlyHints({ stripped, hasStructuredHints }: ParsedSearchQuery): boolean {
+  const rest = stripTimePhrases(stripped).replace(SOURCE_PHRASE, '').toLowerCase()
+  const words = rest.split(/\s+/).filter((word) => word && !FILLERS.has(word))
+  return hasStructuredHints && words.every((word) => HINT_WORDS.has(word))
+}
+
 const SEEN_THINGS =
   /\b(?:hair|blonde|blond|brunette|ginger|redhead|beard|mustache|selfie|portrait|meme|screenshot|outfit|shirt|dress|hat|glasses|sunset|beach|cat|dog|puppy|kitten)\b/i
 const COLOURED_THINGS =

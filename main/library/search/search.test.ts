@@ -239,12 +239,20 @@ describe('smart search', () => {
     expect(meant('from slack')).toEqual(['https://example.com'])
   })
 
-  it('finds all that comes from an application, also where a clip of it holds the words', () => {
+  it('lets no clip that happens to hold the words stand for all that they mean', () => {
     for (const text of ['inside', 'outside']) library.upsertItem(textClip(text, { sourceApp: 'Mousepad' }))
-    copied('in mousepad', 1)
-    copied('in the notes', 2)
+    copied('in mousepad', 2)
+    copied('in the notes', 3)
     expect(meant('in mousepad').toSorted()).toEqual(['in mousepad', 'inside', 'outside'])
     expect(meant('in the')).toEqual(['in the notes'])
+
+    const code = { provenance: { kind: 'code' as const } }
+    copied('import a from code', 1, code)
+    copied('let a = 1', 1, code)
+    copied('let b = 2', 5, code)
+    expect(meant('code from yesterday').toSorted()).toEqual(['import a from code', 'let a = 1'])
+    expect(meant('code').toSorted()).toEqual(['import a from code', 'let a = 1', 'let b = 2'])
+    expect(meant('import code')).toEqual(['import a from code'])
   })
 
   it('finds a day that a text mentions when nothing was copied on it', () => {

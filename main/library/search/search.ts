@@ -5,7 +5,13 @@ import type { Selection } from '../clips/clip-pages.ts'
 import { findPage, type SearchScope } from './full-text-search.ts'
 import { scheduleThumbnailBackfill } from '../clips/lazy-thumbnails.ts'
 import { awaitedCards } from '../collections/pending-members.ts'
-import { parseSearchQuery, type ParsedSearchQuery, type TimeRange } from './query-language.ts'
+import {
+  isOnlyHints,
+  parseSearchQuery,
+  parseSourceAppHint,
+  type ParsedSearchQuery,
+  type TimeRange,
+} from './query-language.ts'
 import { mergeDesktopSmartSearchRankings, type SemanticMatch } from './rank-fusion.ts'
 import { readCards } from '../clips/read-cards.ts'
 import { applyStructuredFilters, hasNamedSource, matchesMentionedDates, rankClipboardItems } from './ranking.ts'
@@ -146,18 +152,17 @@ interface Asked {
   now: number
 }
 
-/** "from slack", "in google chrome": words that say nothing but where a clip was copied. */
-const ONLY_SOURCE = /^(?:copied\s+)?(?:from|in|via|using)(?:\s+\S{3,}){1,2}$/i
-
 /** The clips that hold the words of a query and fit its hints; without any, those that fit what is left of it. */
 function findMeant(store: Store, asked: Asked): { clips: ClipboardListItem[]; areMatches: boolean } {
   const { parsed } = asked
   const clips = findHinted(store, asked, parsed.stripped)
   if (clips.length === 0 && parsed.hasStructuredHints)
     return { clips: findWithoutWords(store, asked), areMatches: false }
+  if (!isOnlyHints(parsed)) return { clips, areMatches: true }
   // A clip that happens to hold "from" must not stand for all that come from there.
-  const ofSource = ONLY_SOURCE.test(parsed.stripped) ? findWithoutWords(store, asked) : []
-  return { clips: hasNamedSource(ofSource, parsed) ? [...clips, ...ofSource] : clips, areMatches: true }
+  const hinted = findHinted(store, asked, '')
+  const isThere = !parseSourceAppHint(parsed.stripped) || hasNamedSource(hinted, parsed)
+  return { clips: isThere ? [...clips, ...hinted] : clips, areMatches: true }
 }
 
 /** Asked of the library, not of the newest matches: many newer clips may hold the same words. */
