@@ -1,4 +1,14 @@
-import { closeSync, fsyncSync, mkdirSync, openSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  closeSync,
+  fsyncSync,
+  mkdirSync,
+  openSync,
+  readdirSync,
+  renameSync,
+  rmSync,
+  statfsSync,
+  writeFileSync,
+} from 'node:fs'
 import { mkdir, open, rename, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 
@@ -62,6 +72,12 @@ export function removeUnfinishedFiles(folder: string, beginning = ''): void {
   } catch (error) {
     console.warn(`[files] some unfinished ones stay: ${(error as Error).message}`)
   }
+}
+
+/** What can still be written to the disk that a folder lies on. Some network drives don't tell. */
+export function freeBytes(folder: string): number {
+  const { bavail, blocks, bsize } = statfsSync(folder)
+  return blocks > 0 ? bavail * bsize : Infinity
 }
 
 /** Whether a write failed because the disk takes nothing at the moment; the database engine has many words for it. */

@@ -1,7 +1,7 @@
-import { mkdirSync, readdirSync, renameSync, rmSync, statfsSync, statSync, utimesSync } from 'node:fs'
+import { mkdirSync, readdirSync, renameSync, rmSync, statSync, utimesSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { appFolders } from '../../../platform/folders.ts'
-import { removeUnfinishedFiles } from '../../core/whole-files.ts'
+import { freeBytes, removeUnfinishedFiles } from '../../core/whole-files.ts'
 import type { ClipboardDatabase } from '../clipboard-database.ts'
 import { examineWhole } from './database-probes.ts'
 
@@ -57,10 +57,8 @@ const isDue = (now: number) => {
 }
 
 /** Making a copy takes almost twice the library's size for some seconds: other programs would find the disk full. */
-function hasRoom(folder: string, library: ClipboardDatabase): boolean {
-  const { bavail, bsize } = statfsSync(folder)
-  return bavail * bsize > 2 * statSync(library.path).size
-}
+const hasRoom = (folder: string, library: ClipboardDatabase): boolean =>
+  freeBytes(folder) > 2 * statSync(library.path).size
 
 /**
  * Copies the library when the last copy is a day old, checks the copy, and lets go of the oldest ones. What else the

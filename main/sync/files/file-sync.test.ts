@@ -314,7 +314,12 @@ it('says that the disk is full, and fetches the file once there is space', async
   symlinkSync('/dev/full', partial)
   await expect(b.fetch(id)).rejects.toThrow('There is not enough space on this disk.')
   expect(b.clip(id).content).toBe('')
-  rmSync(partial)
+
+  // One that is too large for the disk is not begun.
+  const link = { url: 'http://127.0.0.1:9/never-asked', size: 2 ** 60 }
+  vi.spyOn(b.connection, 'call').mockResolvedValueOnce(link)
+  await expect(b.fetch(id)).rejects.toThrow('There is not enough space on this disk.')
+  expect(readdirSync(dirname(partial))).toEqual([])
   expect((await b.fetch(id)).flatMap(contents)).toEqual([['film.mp4', 'film.mp4']])
 })
 

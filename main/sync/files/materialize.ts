@@ -5,6 +5,7 @@ import { appFolders } from '../../../platform/folders.ts'
 import { sha256File } from '../../core/file-hash.ts'
 import { distinctNames, safeSegment } from '../../core/safe-segment.ts'
 import { shownText } from '../../core/shown-text.ts'
+import { freeBytes, isDiskFull } from '../../core/whole-files.ts'
 import { keyFor } from '../documents/clip-documents.ts'
 import type { Cloud } from '../../cloud/cloud.ts'
 import type { SyncContext } from '../sync-context.ts'
@@ -111,13 +112,16 @@ export function createDownloads(context: SyncContext, transfers: TransferStore) 
       console.info('[file-transfer] download bytes', clipId, name, size, total)
       await transfers.patch(id, { offset: size, totalBytes: total || size })
       const hash = await open(asset, partial, plain, user!.uid, move).catch((error: Error) => {
-        throw error instanceof StorageSkippedError || isFullDisk(error) ? error : new DamagedFile(error.message)
+        throw error instanceof StorageSkippedError || isDiskFull(error) ? error : new DamagedFile(error.message)
       })
       if (sha256 && hash !== sha256) throw new DamagedFile('download hash verification failed')
     }
 
     console.info('[file-transfer] download start', clipId, name, offset, total)
     try {
+      // On a disk that it filled, nothing else could be written either. A sealed file is opened beside itself.
+      const missing = Math.max(0, total - offset) + (asset.encrypted ? total : 0)
+      if (missing > freeBytes(folder)) throw Object.assign(new Error('no room for the file'), { code: 'ENOSPC' })
       await fetchFrom(total > 0 && offset > total ? 0 : offset).catch(async (error) => {
         if (!(error instanceof DamagedFile)) throw error
         await rm(partial, { force: true })
@@ -135,12 +139,13 @@ export function createDownloads(context: SyncContext, transfers: TransferStore) 
       await transfers.patch(id, { state: 'complete', error: undefined, retryAt: undefined })
     } catch (error) {
       await rm(plain, { force: true }).catch(() => {}) // The next try removes it first.
-      if (error instanceof DamagedFile) await rm(partial, { force: true }).catch(() => {}) // It won't open then either.
+      // A damaged one won't open then either, and a full disk needs the room.
+      if (error instanceof DamagedFile || isDiskFull(error)) await rm(partial, { force: true }).catch(() => {})
       const message = shownText(error, 'download failed')
       console.warn('[file-transfer] download failed', clipId, name, message)
       const failed = { attempts: attempts + 1, retryAt: Date.now() + RETRY_HINT_MS, error: message }
       await transfers.patch(id, { state: 'retrying', ...failed }).catch(() => {}) // Gone with its clip.
-      throw isFullDisk(error) ? new StorageSkippedError('There is not enough space on this disk.') : error
+      throw isDiskFull(error) ? new StorageSkippedError('There is not enough space on this disk.') : error
     }
   }
 
@@ -215,5 +220,3 @@ export function createDownloads(context: SyncContext, transfers: TransferStore) 
     }
   }
 }
-
-const isFullDisk = (error: unknown) => (error as NodeJS.ErrnoException).code === 'ENOSPC'
