@@ -31,12 +31,23 @@ function withoutTags(html: string, limit: number): string {
   return text.slice(0, limit)
 }
 
+/** A link with letters and blanks in place of their codes, which would join the words behind them: "20Report". */
+const readableLink = (url: string): string =>
+  url.replace(/(?:%[2-9a-f][\da-f])+/gi, (codes) => {
+    try {
+      return decodeURIComponent(codes)
+    } catch {
+      return codes
+    }
+  })
+
 /** The text that a clip consists of, as its reader sees it; empty for images and files. */
 export function searchableBodyText(
   { type, content, metadata }: Pick<ClipboardItem, 'type' | 'content' | 'metadata'>,
   limit = Number.MAX_SAFE_INTEGER,
 ): string {
   if (type === 'image' || type === 'file') return ''
+  if (type === 'url') return readableLink(content.slice(0, limit))
   if (type !== 'html') return content.slice(0, limit)
   if (typeof metadata.plainText === 'string') return metadata.plainText.slice(0, limit)
   return withoutTags(content, limit)

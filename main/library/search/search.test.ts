@@ -103,6 +103,14 @@ describe('search', () => {
     expect(found('写真')).toHaveLength(300)
   })
 
+  it('finds links by their words, also where they are written in codes', () => {
+    const links = ['https://a.example/My%20Report%20Final%E0.pdf', 'https://de.example/wiki/Stra%C3%9Fe']
+    for (const url of links) library.upsertItem(textClip(url, { type: 'url', title: new URL(url).host }))
+    expect(found('final')).toEqual(['a.example'])
+    expect(found('straße')).toEqual(['de.example'])
+    expect(found('%20Report')).toEqual(['a.example'])
+  })
+
   it('finds marks and emoji that are searched on their own', () => {
     store('a => b', 'party 🎉 tonight', '🎉', 'plain')
     expect(found('🎉')).toEqual(['🎉', 'party 🎉 tonight'])
