@@ -79,6 +79,15 @@ it('leaves a clip deleted that another device deleted after its last use, and br
   expect(clips()).toMatchObject([{ deletedAt: 2000, title: 'secret' }])
   await a.pushNow(a.library.bumpItem(clip.id)!)
   expect(clips()).toMatchObject([{ deletedAt: null, restoredAt: expect.any(Number) }])
+
+  cloud.apply([{ kind: 'merge', path, fields: { deletedAt: 3000 } }])
+  cloud.refuse = (operation, written) => {
+    if (operation === 'write' && written === path)
+      cloud.apply([{ kind: 'merge', path, fields: { deletedAt: null, isPinned: true } }])
+    return null
+  }
+  await a.pushNow(a.library.bumpItem(clip.id)!)
+  expect(clips(), 'pinned by another device that brought it back, too').toMatchObject([{ isPinned: true }])
 })
 
 it('follows a write with what changed meanwhile, but not with a clip that was deleted', async () => {

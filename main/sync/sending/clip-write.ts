@@ -258,7 +258,14 @@ export function createClipWrite(context: SyncContext, reservations: Reservations
     const sealed = sealClip(context, uid, clipFields(clip, { clipId, contentEventAt, content, storagePath, metadata }))
     const { isPinned, isFavorite, ...unflagged } = sealed
     const fields: CloudFields = { ...unflagged }
-    if (flaggedAt !== null || isRevived) Object.assign(fields, { isPinned, isFavorite })
+    if (flaggedAt !== null) Object.assign(fields, { isPinned, isFavorite })
+    // Another device may bring the clip back at this very moment, and pin it.
+    else if (isRevived)
+      Object.assign(
+        fields,
+        isPinned !== found.isPinned && { isPinned },
+        isFavorite !== found.isFavorite && { isFavorite },
+      )
     // Another device may have pinned the clip, or no longer, without this one having heard of it. Where nobody knows what is
     // newer, as between two devices that join the account at once, each adds its pins and takes none away.
     else if (!found || !isBackfillDone(uid))
