@@ -236,7 +236,9 @@ export function parseSearchQuery(query: string, now = Date.now()): ParsedSearchQ
   }
 }
 
-const HINT_WORDS = new Set([...KIND_WORDS, ...TYPE_WORDS].map(([word]) => word))
+/** They say more than the kind or type that they hint at. */
+const NARROWER_WORDS = wordSet('slack pdf screenshot screenshots')
+const HINT_WORDS = [...KIND_WORDS, ...TYPE_WORDS].map(([word]) => word).filter((word) => !NARROWER_WORDS.has(word))
 const FILLERS = wordSet('a all an by copied from i in my of on that the using via')
 const SOURCE_PHRASE = /\b(?:from|in|via|using)(?:\s+\S{3,}){1,2}$/i
 
@@ -244,7 +246,7 @@ const SOURCE_PHRASE = /\b(?:from|in|via|using)(?:\s+\S{3,}){1,2}$/i
 export function isOnlyHints({ stripped, hasStructuredHints }: ParsedSearchQuery): boolean {
   const rest = stripTimePhrases(stripped).replace(SOURCE_PHRASE, '').toLowerCase()
   const words = rest.split(/\s+/).filter((word) => word && !FILLERS.has(word))
-  return hasStructuredHints && words.every((word) => HINT_WORDS.has(word))
+  return hasStructuredHints && words.every((word) => HINT_WORDS.includes(word))
 }
 
 const SEEN_THINGS =

@@ -261,6 +261,10 @@ describe('smart search', () => {
     expect(meant('code from yesterday').toSorted()).toEqual(['import a from code', 'let a = 1'])
     expect(meant('code').toSorted()).toEqual(['import a from code', 'let a = 1', 'let b = 2'])
     expect(meant('import code')).toEqual(['import a from code'])
+
+    for (const name of ['plan.pdf', 'plan.zip']) library.upsertItem(textClip(name, { type: 'file' }))
+    expect(meant('pdf')).toEqual(['plan.pdf'])
+    expect(meant('file').toSorted()).toEqual(['plan.pdf', 'plan.zip'])
   })
 
   it('finds a day that a text mentions when nothing was copied on it', () => {
