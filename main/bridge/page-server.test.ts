@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { cpSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import { type AddressInfo, connect } from 'node:net'
 import { tmpdir } from 'node:os'
@@ -75,6 +75,17 @@ it('moves to another port when its own is taken, and loads windows from there', 
     await loadRendererRoute(window, route)
     expect(window.url).toBe(`${serverUrl}#/settings`)
   }
+})
+
+it('goes on serving the pages of its own version when an upgrade replaces them', async () => {
+  vi.stubEnv('VELLUMATE_RENDERER_PORT', String(await freePort()))
+  const installed = join(home, 'installed')
+  cpSync(pages, installed, { recursive: true })
+  await startRendererServer(installed)
+  rmSync(join(installed, 'assets'), { recursive: true })
+  writeFileSync(join(installed, 'index.html'), 'newer entry')
+  const served = ['', 'assets/logo.png'].map(async (path) => (await fetch(serverUrl + path)).text())
+  expect(await Promise.all(served)).toEqual(['entry', 'logo'])
 })
 
 it.each([

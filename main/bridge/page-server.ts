@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { extname, isAbsolute, join, relative, resolve } from 'node:path'
@@ -69,6 +69,19 @@ function isInside(folder: string, path: string): boolean {
   return way.split(/[\\/]/)[0] !== '..' && !isAbsolute(way)
 }
 
+/** The pages as they were at the start, by path: an upgrade puts others there, made for its own core, while this one runs. */
+const kept = new Map<string, Buffer>()
+
+function keepPages(folder: string): void {
+  if (!existsSync(folder)) return
+  for (const entry of readdirSync(folder, { recursive: true, withFileTypes: true })) {
+    const file = join(entry.parentPath, entry.name)
+    if (entry.isFile()) kept.set(file, readFileSync(file))
+  }
+}
+
+const readPage = (file: string) => kept.get(file) ?? readFileSync(file)
+
 interface Answer {
   status: number
   type: string
@@ -81,7 +94,7 @@ export function answerPath(folder: string, url: string): Answer {
     const path = decodeURIComponent(url.split('?')[0]!)
     const file = resolve(folder, `.${path === '' || path === '/' ? `/${ENTRY_PAGE}` : path}`)
     if (!isInside(folder, file)) return { status: 403, type: 'text/plain', body: 'forbidden' }
-    return { status: 200, type: TYPES[extname(file)] ?? 'application/octet-stream', body: readFileSync(file) }
+    return { status: 200, type: TYPES[extname(file)] ?? 'application/octet-stream', body: readPage(file) }
   } catch {
     return entryPage(folder)
   }
@@ -89,7 +102,7 @@ export function answerPath(folder: string, url: string): Answer {
 
 function entryPage(folder: string): Answer {
   try {
-    return { status: 200, type: TYPES['.html']!, body: readFileSync(join(folder, ENTRY_PAGE)) }
+    return { status: 200, type: TYPES['.html']!, body: readPage(join(folder, ENTRY_PAGE)) }
   } catch {
     return { status: 404, type: 'text/plain', body: 'not found' }
   }
@@ -180,6 +193,7 @@ async function listenOnBoth(port: number): Promise<number> {
  */
 export async function startRendererServer(folder = pagesFolder): Promise<void> {
   pagesFolder = folder
+  keepPages(folder)
   const port = rendererPort()
   let taken: number
   try {
