@@ -7,6 +7,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { until } from '../../test/until.ts'
 import type { ClipboardItem } from '../../packages/shared/clip.ts'
 import { createMemoryDesktop, type MemoryDesktop } from '../../platform/memory/memory-desktop.ts'
+import { pngDataUrl } from '../core/pictures.ts'
 import { ClipboardDatabase } from '../library/clipboard-database.ts'
 import type { Lookups } from './capture-enrichment.ts'
 import { ClipboardMonitor } from './clipboard-monitor.ts'
@@ -362,6 +363,20 @@ describe('what is no new copy', () => {
     expect(stored()).toEqual(['<table><tr><td>a<td>b</table>'])
     await restart('Kind words')
     expect(stored()[0]).toBe('Kind words')
+  })
+
+  it('is a picture of another device that came smaller than it was copied, and lies there at the next start', async () => {
+    const size = { width: 64, height: 48 }
+    const picture = await sharp({ create: { ...size, channels: 3, background: 'teal' } })
+      .png()
+      .toBuffer()
+    const hash = 'of the whole picture'
+    const { id } = database.upsertItem({ type: 'image', content: '', hash, metadata: {}, remote: true })
+    database.upgradeRemoteImageContent(id, pngDataUrl(picture))
+    desktop.clipboard.copy({ image: picture })
+    monitor.start()
+    await monitor.captureNow()
+    expect(database.countActiveItems()).toBe(1)
   })
 
   it('is a file of another device that was pasted before the next start', async () => {

@@ -32,6 +32,7 @@ import type { ForegroundSource } from './sources/foreground-source.ts'
 import { DEFAULT_IGNORE_SETTINGS, shouldIgnoreCopy, type IgnoreSettings } from './ignore-rules.ts'
 import { countsAsOwnWrite, DEFAULT_COPY_RULES, judgeCopy, type CopyVerdict } from './judge-copy.ts'
 import {
+  isPictureOf,
   isRestOf,
   isShareLink,
   lastOnClipboard,
@@ -449,7 +450,8 @@ export class ClipboardMonitor {
     const stillThere = owner
       ? database.getListItem(owner)
       : (isPutBack ? newest : lastOnClipboard(newest, getDeviceId())).find(
-          (last) => last.hash === knownHash || isRestOf(clip, last),
+          (last) =>
+            last.hash === knownHash || isRestOf(clip, last) || (!isPutBack && isPictureOf(database, clip, last)),
         )
     const isOurs = isFirstRead && (isShareLink(clip) || wasExpanded(clip, database.listSnippets()))
     const isLeftOver =

@@ -5,6 +5,7 @@ import { holdsShareLink } from '../../packages/shared/key-texts.ts'
 import { dataUrlBytes } from '../core/pictures.ts'
 import { isWithin } from '../core/safe-segment.ts'
 import { appFolders } from '../../platform/folders.ts'
+import type { ClipboardDatabase } from '../library/clipboard-database.ts'
 import { toPlainText } from './clipboard/html-text.ts'
 import { storedPaths } from './files/file-clips.ts'
 
@@ -30,6 +31,13 @@ export function isRestOf(clip: CapturedClip, last: ClipboardItem): boolean {
   const text = clip.type === 'image' ? '' : toPlainText(clip).trim()
   return text !== '' && text === textFlavour(last).trim()
 }
+
+/** A large picture comes from another device made smaller, while its clip keeps the hash of the whole one. */
+export const isPictureOf = (
+  library: Pick<ClipboardDatabase, 'resolveImageContent'>,
+  clip: CapturedClip,
+  last: ClipboardItem,
+): boolean => clip.type === 'image' && last.type === 'image' && library.resolveImageContent(last) === clip.content
 
 /** In each of them, a clip's files lie in a folder that is named by the clip's id. */
 const FOLDERS_OF_KEPT_FILES = ['vellumate-files', 'vellumate-assets/materialized', 'vellumate-assets']
