@@ -64,20 +64,20 @@ function otherForms(stem: string): string[] {
   return stem.endsWith('e') ? [stem, `${stem.slice(0, -1)}ing`] : [stem]
 }
 
-/** Russian and Greek letters whose accents the engine keeps, while people often leave them out. */
-const PLAIN = 'еαεηιουω'
-const ACCENTED = 'ёάέήίόύώ'
-/** A word has one accent, and not behind so many of these letters. */
+/** Letters whose accents the engine keeps, while people often leave them out. */
+const PLAIN = 'oliеαεηιουω'
+const ACCENTED = 'øłıёάέήίόύώ'
+/** Most words have one such accent, and not behind so many of these letters. */
 const MOST_PLACES = 12
 
-/** A word without its accent, and with one in each place: "ежик" also stands for "ёжик". */
+/** A word as typed, without accents, and with one in each place: "soren" also stands for "Søren". */
 function accentuations(word: string): string[] {
   const plain = word.replace(new RegExp(`[${ACCENTED}]`, 'g'), (letter) => PLAIN[ACCENTED.indexOf(letter)]!)
   const places = [...plain.matchAll(new RegExp(`[${PLAIN}]`, 'g'))].slice(0, MOST_PLACES)
   const accented = places.map(
     ({ 0: letter, index }) => plain.slice(0, index) + ACCENTED[PLAIN.indexOf(letter)] + plain.slice(index + 1),
   )
-  return [plain, ...accented]
+  return [...new Set([word, plain, ...accented])]
 }
 
 /** What a text may hold for a word that is searched for: the word, or another form in place of its last part. */
@@ -86,7 +86,7 @@ function beginningsOf(typed: string): string[] {
   const last = word.match(TERMS)?.at(-1) ?? ''
   if (!/^\p{Script=Latin}{3,}$/u.test(last)) return accentuations(word)
   // The engine takes "ß" for a letter of its own.
-  const spellings = [word, word.replaceAll('ss', 'ß'), word.replaceAll('ß', 'ss')]
+  const spellings = [...accentuations(word), word.replaceAll('ss', 'ß'), word.replaceAll('ß', 'ss')]
   const before = word.slice(0, word.lastIndexOf(last))
   const all = new Set([...spellings, ...otherForms(stemOf(last)).map((form) => before + form)])
   // What begins with another one is found with it.

@@ -74,6 +74,9 @@ describe('search', () => {
     ['ежик', 'ежики ёжик'],
     ['ёжик', 'ежики ёжик'],
     ['αθηνα', 'ΑΘΗΝΑ Αθήνα'],
+    ['трёхзвёздный', 'трёхзвёздный'],
+    ['soren', 'Soren Søren'],
+    ['Łodz', 'Lodz Łódź'],
   ])('finds other forms of %s', (word, forms) => {
     store(...forms.split(' '))
     expect(found(word).toSorted()).toEqual(forms.split(' ').toSorted())
