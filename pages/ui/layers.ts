@@ -37,9 +37,16 @@ function onKeyDown(event: KeyboardEvent) {
   layers.at(-1)?.close()
 }
 
+let closingPress: MouseEvent | undefined
+
+/** Whether this press closed a menu, panel or dialog that lay above what it met. */
+export const hasClosedLayer = (press: MouseEvent) => press === closingPress
+
 function onPress(event: MouseEvent) {
   const top = layers.at(-1)
-  if (top && event.target instanceof Node && !top.holds(event.target)) top.close()
+  if (!top || !(event.target instanceof Node) || top.holds(event.target)) return
+  closingPress = event
+  top.close()
 }
 
 function open(layer: Layer) {

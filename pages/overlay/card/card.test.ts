@@ -150,6 +150,21 @@ describe('the pointer on a card', () => {
     }
   })
 
+  test('closes an open menu without pasting the clip below, which the next click does', async () => {
+    const { page, core, cards, close } = await openCards({
+      clips: sampleCards(['text']),
+      settings: { pasteOnClick: true },
+    })
+    await page.locator('button', { hasText: 'All types' }).click()
+    await cards.first().click({ position: { x: 60, y: 80 } })
+    expect(await page.locator('.popover').count()).toBe(0)
+    expect(core.callsOf('clipboard:paste')).toEqual([])
+    await page.waitForTimeout(500)
+    await cards.first().click({ position: { x: 60, y: 80 } })
+    await expect.poll(() => core.callsOf('clipboard:paste')).toHaveLength(1)
+    await close()
+  })
+
   test('its buttons do what they say and leave the card alone', async () => {
     const { page, core, cards, close } = await openCards({
       clips: sampleCards(['text', 'link', 'address', 'document', 'failed upload']),

@@ -5,6 +5,7 @@ import { useAppStore } from '../../store/app-store.ts'
 import { useFileProgressStore } from '../../store/progress-stores.ts'
 import { classNames } from '../../ui/class-names.ts'
 import { CheckIcon, CopyIcon, LockIcon } from '../../ui/icons.tsx'
+import { hasClosedLayer } from '../../ui/layers.ts'
 import { useArrivalShimmer } from './arrival.ts'
 import { openAddress } from './card-actions.ts'
 import { CardBody } from './card-body.tsx'
@@ -59,11 +60,18 @@ let pressedId: string | null = null
 const DOUBLE_CLICK_MS = 260
 let waitingCopy: ReturnType<typeof setTimeout> | undefined
 
+/** Whether the last press on a card was meant for the menu that it closed. */
+let isForMenu = false
+
 function pointerHandlers(props: ClipboardCardProps) {
   const { item, isSelected, copyOnClick, pasteOnClick, onSelect, onCopy, onPaste } = props
   return {
+    onMouseDown({ nativeEvent }: MouseEvent) {
+      isForMenu = hasClosedLayer(nativeEvent)
+      void completeClips([item.id])
+    },
     onClick(event: MouseEvent) {
-      if (event.detail > 1) return
+      if (event.detail > 1 || isForMenu) return
       clearTimeout(waitingCopy)
       pressedId = item.id
       const flags = { multi: event.ctrlKey || event.metaKey, range: event.shiftKey }
@@ -180,7 +188,6 @@ function DrawnCard(props: ClipboardCardProps) {
       )}
       style={CARD_SIZES[cardSize]}
       draggable={!isGhost}
-      onMouseDown={() => void completeClips([item.id])}
       onDragStart={(event) => handleDragStart(item, event)}
       onDragEnd={handleDragEnd}
       onContextMenu={(event) => props.onContextMenu(item.id, event)}
