@@ -25,8 +25,11 @@ export interface HeldKeyboard {
 
 /** Terminals take Control+V for a character, and paste what is selected on Shift+Insert. */
 export type PasteKeys = 'Control+V' | 'Shift+Insert'
-/** Whether the keys were pressed. Outdated: the clipboard had got another copy while the user was asked. */
-export type PasteAnswer = boolean | 'outdated'
+/**
+ * Whether the keys were pressed. Outdated: the clipboard had got another copy while the user was asked. Held: keys that the
+ * user still holds made something else of them.
+ */
+export type PasteAnswer = boolean | 'outdated' | 'held'
 
 /** Keys and clicks in all programs, for text expansion. */
 export interface Keyboard extends EventSource<{ keydown: [key: HookedKey]; mousedown: [] }> {

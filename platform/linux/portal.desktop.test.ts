@@ -62,19 +62,25 @@ publish('org.freedesktop.portal.RemoteDesktop', PATH, {
     waiting.push(() => answer(request, { restore_token: new GLib.Variant('s', 'kept') }))
     tell('ask')
   },
-  NotifyKeyboardKeycode: (session, options, code, state) => state && tell('press', code),
+  NotifyKeyboardKeycode(session, options, code, state) {
+    if (!state) return
+    tell('press', code)
+    if (areModifiersHeld && code === 47) signal('Activated', 5000)
+  },
 }, version + method('CreateSession', ['a{sv}'], 'o') + method('SelectDevices', ['o', 'a{sv}'], 'o') +
   method('Start', ['o', 's', 'a{sv}'], 'o') + method('NotifyKeyboardKeycode', ['o', 'a{sv}', 'i', 'u']))
 const signal = (name, time) => Gio.DBus.session.emit_signal(null, PATH, 'org.freedesktop.portal.GlobalShortcuts', name,
   new GLib.Variant('(osta{sv})', [PATH + '/session/vellumate_shortcuts', 'CommandOrControl+Shift+V', time, {}]))
+let areModifiersHeld = false
 publish('test.User', PATH, {
+  HoldModifiers: () => void (areModifiersHeld = true),
   Answer: () => waiting.splice(0).forEach((say) => say()),
   PressKey: () => signal('Activated', 100),
   HoldKey() {
     for (const time of [1000, 1501, 1534, 1567]) signal('Activated', time)
     signal('Deactivated', 1580)
   },
-}, method('Answer', []) + method('PressKey', []) + method('HoldKey', []))
+}, method('HoldModifiers', []) + method('Answer', []) + method('PressKey', []) + method('HoldKey', []))
 publish('org.kde.KGlobalAccel', '/kglobalaccel', {
   allComponents: () => ['/component/ours'],
   unregister(component, name) {
@@ -136,7 +142,7 @@ it('asks Plasma only for keys that it has not kept, and gives back those that ar
 })
 
 /** What the user does at the desktop. */
-const user = (does: 'Answer' | 'PressKey' | 'HoldKey') =>
+const user = (does: 'Answer' | 'PressKey' | 'HoldKey' | 'HoldModifiers') =>
   display.run('gdbus', 'call', '-e', '-d', PORTAL, '-o', '/org/freedesktop/portal/desktop', '-m', `test.User.${does}`)
 
 it('knows the window in front by what programs tell screen readers, where the desktop tells nobody', async () => {
@@ -193,6 +199,15 @@ it('pastes nothing when another copy took the place of the chosen one while the 
   await user('Answer')
   expect(await asked).toBe('outdated')
   expect(told).toEqual([['ask']])
+})
+
+it('tells when held modifiers made the own shortcut of the paste keys, and opens nothing by it', async () => {
+  let times = 0
+  desktop.shortcuts.on('pressed', () => times++)
+  await user('HoldModifiers')
+  expect(await desktop.keyboard.pressPaste('Control+V')).toBe('held')
+  await setTimeout(300)
+  expect(times).toBe(0)
 })
 
 it('waits once for portals that are silent, not for each key', async () => {

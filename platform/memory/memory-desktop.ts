@@ -4,7 +4,7 @@ import type { Desktop } from '../desktop.ts'
 import type { Dialogs, MessageBox, Notice, OpenFile, PickFolder, SaveFile } from '../dialogs.ts'
 import type { Drag } from '../drag.ts'
 import { Emitter } from '../events.ts'
-import type { HookedKey, Keyboard, PasteKeys } from '../keyboard.ts'
+import type { HookedKey, Keyboard, PasteAnswer, PasteKeys } from '../keyboard.ts'
 import type { LoginItem } from '../login.ts'
 import type { Media, SchemeAnswer, SchemeHandler } from '../media.ts'
 import type { MenuAction, MenuTemplate, Menus } from '../menus.ts'
@@ -149,7 +149,7 @@ class MemoryKeyboard extends Emitter<{ keydown: [key: HookedKey]; mousedown: [] 
   /** Whether the window that was in front has the keyboard back. */
   returned = true
   /** Whether the system pastes for us. */
-  pastes = false
+  pastes: PasteAnswer = false
 
   constructor(readonly calls: Calls) {
     super()

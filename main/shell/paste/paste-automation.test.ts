@@ -92,6 +92,18 @@ it('finds pastes outdated that were asked for before the user let the desktop pr
   vi.unstubAllEnvs()
 })
 
+it('pastes once the user has let go of keys that spoil the paste keys', async () => {
+  vi.stubEnv('WAYLAND_DISPLAY', 'wayland-0')
+  const { desktop, run, events, paste } = automation('linux', [])
+  const pressPaste = vi.fn<typeof desktop.keyboard.pressPaste>().mockResolvedValueOnce('held').mockResolvedValue(true)
+  desktop.keyboard.pressPaste = pressPaste
+  await paste.simulatePaste()
+  expect(pressPaste).toHaveBeenCalledTimes(2)
+  expect(run).not.toHaveBeenCalledWith('xdotool', expect.anything(), expect.anything())
+  expect(events.toOverlay).not.toHaveBeenCalled()
+  vi.unstubAllEnvs()
+})
+
 it('sends nothing on macOS without the permission', () => {
   const { desktop, run, events, paste } = automation('darwin', [])
   desktop.app.trusted = false

@@ -1,6 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Desktop } from '../../../platform/desktop.ts'
-import type { PasteKeys } from '../../../platform/keyboard.ts'
+import type { PasteAnswer, PasteKeys } from '../../../platform/keyboard.ts'
 import type { PageEvents } from '../../services/page-events.ts'
 import { track } from '../../core/analytics.ts'
 import { markCrashSessionClean } from '../../core/crash-reporting.ts'
@@ -127,11 +127,15 @@ export function createPasteAutomation({ desktop, events, tools = systemTools }: 
   }
 
   async function pressByDesktop(keys: PasteKeys): Promise<boolean> {
-    const began = Date.now()
-    const answer = await keyboard.pressPaste(keys).catch(() => false)
-    if (Date.now() - began > ASKED_MS) lastAnswerAt = Date.now()
+    const end = Date.now() + HELD_KEYS_MS
+    let answer: PasteAnswer
+    do {
+      const began = Date.now()
+      answer = await keyboard.pressPaste(keys).catch(() => false)
+      if (Date.now() - began > ASKED_MS) lastAnswerAt = Date.now()
+    } while (answer === 'held' && Date.now() < end)
     if (answer === 'outdated') notifyPasteFailed(LATE_HINT)
-    return answer !== false
+    return answer === true || answer === 'outdated'
   }
 
   /**

@@ -5,6 +5,7 @@ import { explain } from './dialogs.ts'
 import { keyCode } from './keys.ts'
 import { hasLayers } from './layers.ts'
 import { isGnome, isPlasma, Portal } from './portal.ts'
+import { areCaught } from './portal-shortcuts.ts'
 
 const KEYBOARD = 1
 const UNTIL_REVOKED = 2
@@ -104,8 +105,10 @@ export async function pressPaste(keys: PasteKeys): Promise<PasteAnswer> {
   const opened = await (wasOpen ? Promise.race([keyboard, patience]) : keyboard)
   if (!opened) return false
   if (Date.now() - began > ASKED_MS && clipboardSerial() !== chosen) return 'outdated'
+  let isHeld = false
   try {
-    await pressKeys(opened, keys)
+    if (hasLayers()) await pressKeys(opened, keys)
+    else isHeld = await areCaught(() => pressKeys(opened, keys))
   } catch (error) {
     // The user, or a desktop that restarted, has closed it.
     keyboard = undefined
@@ -117,5 +120,5 @@ export async function pressPaste(keys: PasteKeys): Promise<PasteAnswer> {
     void portal.close(opened.session)
     keyboard = undefined
   }
-  return true
+  return isHeld ? 'held' : true
 }

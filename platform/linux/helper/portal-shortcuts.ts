@@ -39,6 +39,27 @@ let heldUntil = 0
 /** Whether the keys of a shortcut may still be down. They would turn Control+V into another shortcut, our own. */
 export const isShortcutHeld = () => Date.now() < heldUntil
 
+/** Until the desktop has told of a shortcut. */
+const TOLD_MS = 100
+let isPasting = false
+let wasCaught = false
+
+/**
+ * Whether Control and Shift, still held by the user, made our own shortcut of the paste keys. GNOME lets nobody lift the
+ * user's keys, and does not tell when they go up.
+ */
+export async function areCaught(pressKeys: () => Promise<void>): Promise<boolean> {
+  wasCaught = false
+  isPasting = true
+  try {
+    await pressKeys()
+    await new Promise((resolve) => setTimeout(resolve, TOLD_MS))
+  } finally {
+    isPasting = false
+  }
+  return wasCaught
+}
+
 function pressed(accelerator: string, time: number): void {
   const tell = () => core.tell('shortcuts.pressed', accelerator, time, look())
   if (hasLayers()) return tell()
@@ -60,6 +81,7 @@ function hearKeys(): void {
   portal.hear('Activated', ([of, name, at]) => {
     const [accelerator, time] = [name as string, Number(at)]
     if (of !== session || !wanted.has(accelerator)) return
+    if (isPasting && parseAccelerator(accelerator, false)!.key === 'V') return void (wasCaught = true)
     const isHeld = last.accelerator === accelerator && (hasLayers() ? isShortcutHeld() : isRepeated(time - last.time))
     last = { accelerator, time }
     heldUntil = Date.now() + heldFor()
