@@ -59,8 +59,13 @@ test('the queue is pasted on, put in order, emptied and told of', async () => {
   expect(core.callsOf('queue:reorder')).toEqual([[['clip-5', 'clip-1', 'clip-3']]])
   expect(await rows.nth(2).getByRole('button', { name: 'Move down' }).isDisabled()).toBe(true)
 
+  const before = await rows.first().boundingBox()
+  await rows.first().getByRole('button', { name: 'Remove from queue' }).click()
   queue = { ids: ['clip-3'], position: 3, total: 3, canUndo: true }
   await push('queue:updated', queue)
+  await expect.poll(() => rows.count()).toBe(1)
+  // So that the next press of a resting pointer meets the next clip.
+  expect(await rows.first().boundingBox()).toEqual(before)
   await rows.getByRole('button', { name: 'Remove from queue' }).click()
   await rows.first().waitFor({ state: 'detached' })
   await button('Paste next').click()

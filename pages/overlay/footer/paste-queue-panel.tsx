@@ -1,4 +1,4 @@
-import { useEffect, useState, type RefObject } from 'react'
+import { useEffect, useRef, useState, type RefObject } from 'react'
 import type { ClipboardItem } from '../../../packages/shared/clip.ts'
 import type { PasteQueueState } from '../../../packages/shared/vellumate-api.ts'
 import { core } from '../../bridge/vellumate.ts'
@@ -32,6 +32,7 @@ function useClips(ids: readonly string[]) {
 
 function QueueList({ ids, onClose }: { ids: readonly string[]; onClose: () => void }) {
   const clips = useClips(ids)
+  const list = useRef<HTMLOListElement>(null)
 
   function move(from: number, to: number) {
     const id = ids[from]
@@ -42,12 +43,14 @@ function QueueList({ ids, onClose }: { ids: readonly string[]; onClose: () => vo
 
   async function remove(id: string) {
     const wasLast = ids.length <= 1
+    // The panel stands on its lower edge: by shrinking it would bring its close button under the pointer, not the next row.
+    if (list.current) list.current.style.flexBasis = `${list.current.offsetHeight}px`
     await core().queue.remove(id)
     if (wasLast) onClose()
   }
 
   return (
-    <ol>
+    <ol ref={list}>
       {ids.map((id, place) => (
         <li key={id}>
           <GripIcon size={13} />
