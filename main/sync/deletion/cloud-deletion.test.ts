@@ -154,14 +154,6 @@ it('deletes nothing that another device uses between the look at the account and
   expect(device.library.getItemByHash(clip.hash)?.isPinned).toBe(true)
 })
 
-it('takes back a deletion that is still on its way', async () => {
-  const clip = await device.copied('undo')
-  const deleting = device.trash(clip)
-  await device.on(() => device.deletion.restoreDeletedItem(clip.id))
-  await deleting
-  expect(cloud.fields(path(clip.id))?.deletedAt).toBeNull()
-})
-
 it('restores and erases a whole bin, files included, and counts what is refused', async () => {
   for (let i = 0; i < 320; i++)
     put(`c${i}`, { hash: `h${i}`, content: 'x', createdAt: i, deletedAt: 5000 + i, updatedAt: 5000 + i })

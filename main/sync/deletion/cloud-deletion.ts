@@ -4,7 +4,7 @@ import { clipContentEventAt } from '../../../packages/shared/shelf-rules.ts'
 import type { RecentlyDeletedItem } from '../../../packages/shared/search-filters.ts'
 import { getDeviceId } from '../../core/device-identity.ts'
 import { Limiter } from '../../core/limiter.ts'
-import { addPendingRestores, type PendingDelete } from '../../core/pending-operations.ts'
+import { addPendingDeletes, addPendingRestores, type PendingDelete } from '../../core/pending-operations.ts'
 import { decryptCloudRow } from '../../crypto/cloud-documents.ts'
 import { sealErasure } from '../../crypto/readable-documents.ts'
 import { writeWhatIsAllowed } from '../../cloud/allowed-writes.ts'
@@ -26,7 +26,6 @@ import {
 } from '../documents/deleted-documents.ts'
 import { createDeletionQueue } from './deletion-queue.ts'
 import type { CloudDeletion, SyncContext } from '../sync-context.ts'
-import { isConnectionLoss } from '../../cloud/sync-errors.ts'
 import { dateOfReturn, nameOfUse } from '../which-change-wins.ts'
 import { waitingAccount } from '../account/waiting-account.ts'
 import { storeCloudClip } from '../receiving/received-clip.ts'
@@ -49,7 +48,7 @@ class ClipUnavailableError extends Error {
  */
 export function createCloudDeletion(context: SyncContext): CloudDeletion {
   const { library, session } = context
-  const { withoutDeletions, deleteItems, ...queue } = createDeletionQueue(context)
+  const { takeBack, deleteItems, ...queue } = createDeletionQueue(context)
   const objectRequests = new Limiter(OBJECT_REQUESTS)
   /** Contents of the documents that the last restore of the whole bin has brought back. */
   const restoredThere = new Set<unknown>()
@@ -79,14 +78,9 @@ export function createCloudDeletion(context: SyncContext): CloudDeletion {
     const { userId } = signedIn('Sign in to restore deleted clips.')
     const hash = library.getHashForId(clipId)
     const isMeant = (clip: PendingDelete) => clip.id === clipId || clip.hash === hash
-    return withoutDeletions(userId, isMeant, async (wasWaiting) => {
-      try {
-        await restoreOne(clipId, hash)
-      } catch (error) {
-        // The account may never have heard of the deletion: it is taken back here, and there when it can be reached.
-        throw wasWaiting && isConnectionLoss(error) ? new ClipUnavailableError() : error
-      }
-    })
+    // The account may never have heard of the deletion: it is taken back here, and there when it can be reached.
+    if (takeBack(userId, isMeant).length > 0 && hash) throw new ClipUnavailableError()
+    return restoreOne(clipId, hash)
   }
 
   async function restoreOne(clipId: string, hash: string | null): Promise<void> {
@@ -224,8 +218,19 @@ export function createCloudDeletion(context: SyncContext): CloudDeletion {
     deleteItems,
     listRecentlyDeleted,
     restoreDeletedItem,
-    restoreAllDeleted: async () =>
-      withoutDeletions(signedIn('Sign in to restore deleted clips.').userId, () => true, restoreAll),
+    async restoreAllDeleted() {
+      const { userId } = signedIn('Sign in to restore deleted clips.')
+      const waiting = takeBack(userId, () => true)
+      try {
+        const answer = await restoreAll()
+        // Their deletion may still be under way: they go up again after it.
+        for (const { hash } of waiting) restoredThere.delete(hash)
+        return answer
+      } catch (error) {
+        addPendingDeletes(userId, waiting)
+        throw error
+      }
+    },
     pushRestored,
     deleteStorageForClip,
 

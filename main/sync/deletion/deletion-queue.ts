@@ -18,7 +18,7 @@ import { documentsOf, isDeleted } from '../documents/deleted-documents.ts'
 import { createReservations } from '../documents/reservations.ts'
 import { bringBack } from '../receiving/received-clip.ts'
 import { runningSync, type SyncContext } from '../sync-context.ts'
-import { errorCode, isConnectionLoss } from '../../cloud/sync-errors.ts'
+import { isConnectionLoss } from '../../cloud/sync-errors.ts'
 import { mayDeletionGoUp } from '../which-change-wins.ts'
 import { waitingAccount } from '../account/waiting-account.ts'
 
@@ -51,6 +51,8 @@ export function createDeletionQueue(context: SyncContext) {
     const documents = session.cloud?.documents
     if (!documents) throw new CloudError('unavailable', 'Nobody is signed in.')
     const found = await documentsOf(documents, userId, id, hash)
+    // The content is still here in another clip, or again.
+    if (library.hasItemWithHash(hash)) return
     const live = found.filter((clip) => !isDeleted(clip))
     // Another device was quicker. What brings the clip back there will bring it back here.
     if (found[0] && live.length === 0) library.trashItemsByHash(hash, found[0].deletedAt!, found[0])
@@ -89,8 +91,7 @@ export function createDeletionQueue(context: SyncContext) {
     try {
       await context.push.whenWritten(clip.id)
       if (runningSync(context)?.userId !== userId) return false
-      // The content is still here in another clip, or again.
-      if (!library.hasItemWithHash(clip.hash)) await deleteItemFromCloud(userId, clip)
+      await deleteItemFromCloud(userId, clip)
       return true
     } catch (error) {
       if (isConnectionLoss(error) || isBlockedWriteError(error)) throw error
@@ -169,33 +170,23 @@ export function createDeletionQueue(context: SyncContext) {
   }
 
   /**
-   * The user wants clips back before their deletion has reached the cloud: it must not come after them. It waits again
-   * when they cannot be restored.
+   * The user wants clips back before the account has answered to their deletion: it is not begun any more. Where it is
+   * under way, the clips have to go up again after it (`whenDeleted`). Returns what was waiting.
    */
-  async function withoutDeletions<Answer>(
-    userId: string,
-    isMeant: (clip: PendingDelete) => boolean,
-    restore: (wasWaiting: boolean) => Promise<Answer>,
-  ): Promise<Answer> {
+  function takeBack(userId: string, isMeant: (clip: PendingDelete) => boolean): PendingDelete[] {
     const meant = getPendingDeletes(userId).filter(isMeant)
     removePendingDeletes(
       userId,
       meant.map(({ id }) => id),
     )
-    await Promise.allSettled(meant.map(({ hash }) => underWay.get(hash)))
-    try {
-      return await restore(meant.length > 0)
-    } catch (error) {
-      if (errorCode(error) !== 'clip-unavailable') addPendingDeletes(userId, meant)
-      throw error
-    }
+    return meant
   }
 
   return {
     deleteItems,
     deleteItemFromCloud,
     flushDeletes,
-    withoutDeletions,
+    takeBack,
     isDeleting(hash: string) {
       const userId = waitingAccount(context)
       return userId !== null && getPendingDeletes(userId).some((clip) => clip.hash === hash)
