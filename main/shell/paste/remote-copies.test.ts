@@ -205,6 +205,20 @@ it('brings each version of a file, also of one that the user has copied from the
   await until(() => expect(onClipboard()).toBe(`file://${fetched}`))
 })
 
+it('puts no file on the clipboard that was deleted while it came', async () => {
+  const clip = library.upsertItem({ type: 'file', content: '', metadata: { deviceId: 'phone' }, remote: true })
+  materializeFileClip.mockClear().mockImplementationOnce(async () => {
+    library.softDeleteItem(clip.id)
+    return [join(folder.folder, 'film.mp4')]
+  })
+  const event = { hash: clip.hash, deviceId: 'phone', capturedAt: now }
+  for (const eventId of ['phone-1', 'phone-2'])
+    await copies.applyHandoffAutoCopy(clip, { ...event, eventId, seq: ++seq })
+  expect(materializeFileClip).toHaveBeenCalledOnce()
+  expect(desktop.clipboard.now.text).toBeFalsy()
+  expect(desktop.dialogs.notices).toEqual([])
+})
+
 it('leaves a clip of the history alone that is dated ahead: it may be of last week, by a wrong clock', async () => {
   copies.maybeAutoCopyFromHistory(arrive('of tomorrow', { ago: -86_400_000 }).clip)
   await arrive('of today').apply()

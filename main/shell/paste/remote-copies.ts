@@ -81,12 +81,16 @@ export function createRemoteCopies(deps: RemoteCopiesDeps) {
 
   /** What takes long, such as fetching files, goes first: the clipboard is asked again right before it is written. */
   async function put(found: ClipboardItem, copiedAt: number, isStillWanted: () => boolean): Promise<Outcome> {
+    // The user may delete it while its files come. The same copy is then told of once more, by its event.
+    const isDeleted = () => !deps.library.isLive(found.id)
+    if (isDeleted()) return 'unwanted'
     const clip = await makeClipLocal(deps, found)
     return clipboard.runExclusively(async () => {
       let isThere = await isOnClipboard(clip)
       // The user may copy something in this very moment.
       for (let looks = 1; looks < MOST_LOOKS && hasUnseenCopy(); looks++) isThere = await isOnClipboard(clip)
-      if (!isThere && (!isStillWanted() || copiedAt < unlessAhead(last.copiedAt))) return 'unwanted'
+      const isWantedYet = !isDeleted() && isStillWanted() && copiedAt >= unlessAhead(last.copiedAt)
+      if (!isThere && !isWantedYet) return 'unwanted'
       if (!isThere) {
         const { pasteWithoutFormatting: plainTextOnly } = getSettings()
         const hash = clip.type === 'file' ? hashThere(clip) : clip.hash

@@ -323,6 +323,20 @@ it('says that the disk is full, and fetches the file once there is space', async
   expect((await b.fetch(id)).flatMap(contents)).toEqual([['film.mp4', 'film.mp4']])
 })
 
+it('stops fetching a file whose clip is deleted, and goes on from there once it is back', async () => {
+  const [a, b] = [await device(), await device()]
+  const film = randomBytes(8 * MIB)
+  const id = await a.copyFiles(source('film.mp4', film))
+  const partial = join(downloads(b.home, id), 'download.partial')
+  const { fileProgress } = b.context.callbacks()
+  const deleteOnce = vi.fn(fileProgress).mockImplementationOnce(() => void b.library.softDeleteItem(id))
+  vi.spyOn(b.context, 'callbacks').mockReturnValue({ ...b.context.callbacks(), fileProgress: deleteOnce })
+  await expect(b.fetch(id)).rejects.toThrow('This clip was deleted.')
+  expect(readdirSync(dirname(partial))).toEqual(['download.partial'])
+  b.library.restoreDeletedItemLocal(id)
+  expect(readFileSync((await b.fetch(id))[0]!).equals(film)).toBe(true)
+})
+
 it('forgets the transfers of clips that are gone', async () => {
   const [a, b] = [await device(), await device()]
   const id = await a.copyFiles(source('film.mp4'))

@@ -49,7 +49,7 @@ const besides = (name: string, workName: string) =>
 
 /** Brings the files of clips from the account's cloud: checked, readable, and under their own names. */
 export function createDownloads(context: SyncContext, transfers: TransferStore) {
-  const { session, assets } = context
+  const { session, assets, library } = context
 
   /** Opens what was downloaded under a new name. Returns its hash. */
   async function open(asset: FileAsset, sealed: string, plain: string, userId: string, move: Move): Promise<string> {
@@ -101,7 +101,11 @@ export function createDownloads(context: SyncContext, transfers: TransferStore) 
       throw new StorageSkippedError(shownText(error, 'download not authorized'), { cause: error })
     })
     const total = link.size || expected
-    const onProgress = (done: number, all: number) => move('receiving', done, all)
+    const wasLive = library.isLive(clipId)
+    const onProgress = (done: number, all: number) => {
+      if (wasLive && !library.isLive(clipId)) throw new StorageSkippedError('This clip was deleted.')
+      move('receiving', done, all)
+    }
 
     async function fetchFrom(from: number): Promise<void> {
       // What is there whole is only opened.
