@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { SIGNED_OUT_STATE } from '../../packages/shared/sync-records.ts'
-import { textClip } from '../../test/library-fixture.ts'
+import { PIXEL, textClip } from '../../test/library-fixture.ts'
+import { updateSettings } from '../core/settings-store.ts'
 import { deletionHandlers } from './deletion-handlers.ts'
 import { startCore, type TestCore } from '../../test/handler-fixture.ts'
 
@@ -138,6 +139,20 @@ it('gives the account back what it has lost, and keeps the bin when the account 
   expect(pushRestored.mock.calls).toEqual([[[id]], [[id]]])
 })
 
-it('always answers how many duplicate pictures went', async () => {
+it('takes duplicate pictures out of the account as well, and always answers how many went', async () => {
   expect(await core.ask('clipboard:dedup')).toEqual({ ok: true, removed: 0 })
+  updateSettings({ cloudSyncEnabled: true })
+  const deleteItems = vi.spyOn(core.syncEngine, 'deleteItems')
+  for (const [createdAt, id] of ['first', 'again'].entries())
+    core.library.upsertItem({
+      type: 'image',
+      id,
+      hash: id,
+      content: PIXEL + id,
+      createdAt,
+      metadata: { dupKey: `dhash:${'0'.repeat(16)}` },
+    })
+  expect(await core.ask('clipboard:dedup')).toEqual({ ok: true, removed: 1 })
+  expect(deleteItems).toHaveBeenCalledExactlyOnceWith([{ id: 'again', hash: 'again' }])
+  expect(core.told).toContainEqual(['overlay', 'clipboard:refresh'])
 })

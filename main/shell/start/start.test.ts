@@ -10,21 +10,30 @@ import type { ClipboardItem } from '../../../packages/shared/clip.ts'
 import { createMemoryDesktop } from '../../../platform/memory/memory-desktop.ts'
 import { emptyDataFolder } from '../../../test/data-folder.ts'
 import { freePort } from '../../../test/free-port.ts'
-import { textClip } from '../../../test/library-fixture.ts'
+import { PIXEL, textClip } from '../../../test/library-fixture.ts'
 import { until } from '../../../test/until.ts'
 import { setCrashReportingEnabled } from '../../core/crash-reporting.ts'
-import { getSettings, updateSettings } from '../../core/settings-store.ts'
+import { dataUrlBytes } from '../../core/pictures.ts'
+import { getSettings, howSettingsWereFound, updateSettings } from '../../core/settings-store.ts'
+import { imageCaptioner } from '../../library/ai/image-captioner.ts'
 import { ClipboardDatabase } from '../../library/clipboard-database.ts'
 import { startBackupSchedule } from '../../library/upkeep/backups.ts'
 import type * as accountless from '../../sync/accountless-sync.ts'
+import type * as updateChecker from '../update-checker.ts'
 import { launch } from './start.ts'
 
 const account = vi.hoisted(() => ({ restoreAccount: vi.fn(async () => {}), connectivityRestored: vi.fn() }))
+const startUpdateChecker = vi.hoisted(() => vi.fn())
 vi.mock('../../core/crash-reporting.ts', { spy: true })
+vi.mock('../../core/settings-store.ts', { spy: true })
 vi.mock('../../library/upkeep/backups.ts', { spy: true })
 vi.mock('../../sync/accountless-sync.ts', async (original) => {
   const { createAccountlessSync } = await original<typeof accountless>()
   return { createAccountlessSync: (deps: never) => ({ ...createAccountlessSync(deps), ...account }) }
+})
+vi.mock('../update-checker.ts', async (original) => {
+  const { createUpdateChecker } = await original<typeof updateChecker>()
+  return { createUpdateChecker: (deps: never) => ({ ...createUpdateChecker(deps), startUpdateChecker }) }
 })
 
 const folder = emptyDataFolder()
@@ -65,10 +74,40 @@ it('brings everything up that nobody would miss at once', async () => {
   await until(() => desktop.menus.pickTray('For 1 hour'))
   await until(() => expect(isCapturePaused(getSettings().capturePausedUntil)).toBe(true))
 
+  expect(startUpdateChecker).toHaveBeenCalledOnce()
   expect(account.restoreAccount).toHaveBeenCalledOnce()
   desktop.screen.emit('resume')
   await until(() => expect(account.connectivityRestored).toHaveBeenCalled())
   await until(() => expect(finishChanges).toHaveBeenCalledOnce())
+})
+
+it('does what the user has chosen: history, updates, capture and AI, and what is changed in the settings’ file', async () => {
+  const before = new ClipboardDatabase()
+  for (const text of ['older', 'old']) before.upsertItem(textClip(text, { updatedAt: Date.now() - 400 * 86_400_000 }))
+  before.close()
+  updateSettings({
+    hasOnboarded: true,
+    historyRetentionDays: 30,
+    historyRetentionCount: 1,
+    checkForUpdatesAutomatically: false,
+    captureMode: 'manual',
+    aiEnabled: true,
+    aiImageCaptions: true,
+  })
+  vi.mocked(howSettingsWereFound).mockReturnValueOnce('kept')
+  startUpdateChecker.mockClear()
+  const caption = vi.spyOn(imageCaptioner, 'enqueue')
+  const { desktop, library } = await start()
+  await until(() => expect(library.getAllItems()).toHaveLength(1))
+  expect(startUpdateChecker).not.toHaveBeenCalled()
+
+  desktop.clipboard.copy({ image: dataUrlBytes(PIXEL)! })
+  await until(() => desktop.menus.pickTray('Keep current clipboard'))
+  await until(() => expect(library.getAllItems()[0]!.type).toBe('image'))
+  await until(() => expect(caption).toHaveBeenCalledWith(library.getAllItems()[0]!.id))
+
+  writeFileSync(join(folder(), 'settings.json'), JSON.stringify({ ...getSettings(), theme: 'light' }))
+  await until(() => expect(desktop.screen.themeSource).toBe('light'))
 })
 
 it('keeps every clip of a library whose settings are missing', async () => {
