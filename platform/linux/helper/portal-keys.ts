@@ -105,10 +105,9 @@ export async function pressPaste(keys: PasteKeys): Promise<PasteAnswer> {
   const opened = await (wasOpen ? Promise.race([keyboard, patience]) : keyboard)
   if (!opened) return false
   if (Date.now() - began > ASKED_MS && clipboardSerial() !== chosen) return 'outdated'
-  let isHeld = false
+  let isHeld: boolean
   try {
-    if (hasLayers()) await pressKeys(opened, keys)
-    else isHeld = await areCaught(() => pressKeys(opened, keys))
+    isHeld = await areCaught(() => pressKeys(opened, keys))
   } catch (error) {
     // The user, or a desktop that restarted, has closed it.
     keyboard = undefined

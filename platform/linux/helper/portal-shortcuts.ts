@@ -45,8 +45,8 @@ let isPasting = false
 let wasCaught = false
 
 /**
- * Whether Control and Shift, still held by the user, made our own shortcut of the paste keys. GNOME lets nobody lift the
- * user's keys, and does not tell when they go up.
+ * Whether Control and Shift, still held by the user, made our own shortcut of the paste keys. Desktops let nobody lift the
+ * user's keys, and don't tell when they go up.
  */
 export async function areCaught(pressKeys: () => Promise<void>): Promise<boolean> {
   wasCaught = false
