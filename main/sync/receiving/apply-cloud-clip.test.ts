@@ -6,6 +6,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { imageDupKeyFromDataUrl } from '../../capture/clipboard/clipboard-signature.ts'
 import { isRecentlySyncedDupKey } from '../../capture/synced-pictures.ts'
 import { SERVER_TIME } from '../../cloud/cloud.ts'
+import { setPendingFlags } from '../../core/pending-operations.ts'
 import { pngDataUrl } from '../../core/pictures.ts'
 import { textClip } from '../../../test/library-fixture.ts'
 import { MemoryCloud } from '../../../test/memory-cloud.ts'
@@ -52,6 +53,16 @@ it('leaves the pin behind that a clip had before it was deleted here and used ag
   putClip(cloud, id, { hash, content: 'pinned once', updatedAt: now, use: 'phone 1', usedAt: now })
   await device.enable()
   await until(() => expect(device.library.getItemByHash(hash)).toMatchObject({ isPinned: false }))
+})
+
+it('leaves a pin off that the user has just taken off here, whatever another device writes meanwhile', async () => {
+  await device.enable()
+  const { id, hash } = await device.copy('no longer pinned')
+  device.on(() => setPendingFlags('ann', hash))
+  const fields = { isPinned: true, isFavorite: true, title: 'found out', deviceId: 'phone', syncedAt: SERVER_TIME }
+  cloud.apply([{ kind: 'merge', path: `users/ann/clipboard/${id}`, fields }])
+  await until(() => expect(device.library.getItem(id)).toMatchObject({ title: 'found out' }))
+  expect(device.library.getItem(id)).toMatchObject({ isPinned: false, isFavorite: false })
 })
 
 it('remembers a picture of another device, so that it is no new copy when it comes onto this clipboard too', async () => {

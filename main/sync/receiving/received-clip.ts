@@ -82,12 +82,15 @@ export interface ReceivedClipOptions {
 }
 
 /**
- * Whether pin and favourite of a document are the account's latest. Those made here are, until they have gone up; a
- * device that joins the account has yet to bring its own.
+ * Pin and favourite as they are to stand here. Those that the user has changed here stay until the account has heard of
+ * it. A device that joins the account has yet to bring its own, and adds the account's to them.
  */
-function areFlagsLatest({ session }: Pick<SyncContext, 'session'>, hash: string): boolean {
+function flagsFor({ library, session }: Pick<SyncContext, 'library' | 'session'>, document: CloudClipboardDocument) {
   const userId = session.user?.uid
-  return !!userId && isBackfillDone(userId) && getPendingFlags(userId, hash) === null
+  const changed =
+    userId && getPendingFlags(userId, document.hash) !== null ? library.getListItemByHash(document.hash) : null
+  const { isPinned, isFavorite } = changed ?? document
+  return { isPinned, isFavorite, flagsHold: changed !== null || (!!userId && isBackfillDone(userId)) }
 }
 
 /**
@@ -176,6 +179,7 @@ export async function storeCloudClip(
   const known = library.getMetadataByHash(hash)
   const isNewVersion = known !== null && hasOtherFiles(context, document, opened.metadata, known)
   const hashOfId = library.getHashForId(id)
+  const flags = flagsFor(context, document)
   try {
     const stored = await library.receiveClip({
       // The id may belong to another content here: then the clip gets one of its own.
@@ -193,9 +197,8 @@ export async function storeCloudClip(
         updatedAt ??
         repairedClipUpdatedAt(document.updatedAt, createdAt, metadata.contentEventAt) ??
         document.updatedAt,
-      isFavorite: document.isFavorite,
-      isPinned: document.isPinned,
-      flagsHold: known !== null && (isRevived || areFlagsLatest(context, hash)),
+      ...flags,
+      flagsHold: known !== null && (isRevived || flags.flagsHold),
       copyCount: document.copyCount,
       // Nor does it take the place of a picture that it only looks like.
       ...(reach === 'listed' && { samePicture: null }),
