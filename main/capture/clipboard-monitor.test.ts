@@ -508,6 +508,10 @@ describe('trouble', () => {
         throw full
       },
     })
+    monitor.setIgnoredApps(['Vault'])
+    source = { ...EDITOR, appName: 'Vault' }
+    await copy('from an excluded program')
+    source = EDITOR
     for (const text of ['a', 'b']) await copy(text)
     await vi.advanceTimersByTimeAsync(11_000)
     expect(stored()).toEqual([])

@@ -476,15 +476,18 @@ export class ClipboardMonitor {
     let outcome: Outcome = verdict
     if (copy && verdict === 'store') {
       const metadata = describeCopy(clip, formats, sensitive, tools.platform, found)
+      let front = () => this.#originOf(snapshot.serial)
       const onStored = (item: ClipboardItem) => {
         this.#announce(item)
-        const front = () => this.#originOf(snapshot.serial)
         this.#finish({ item, clip, formats, sensitive, isKept: isKeep, front })
       }
       try {
         onStored(copy.store(metadata))
       } catch (error) {
         if (!isDiskFull(error)) throw error
+        // Once there is space, another window is in front.
+        const origin = front()
+        front = () => origin
         this.#unstored.add({ clip, metadata, onStored })
         outcome = 'disk-full'
       }
