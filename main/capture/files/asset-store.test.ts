@@ -14,7 +14,7 @@ import {
 } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { basename, dirname, join } from 'node:path'
-import { setTimeout as pause } from 'node:timers/promises'
+import { setImmediate as nextTurn, setTimeout as pause } from 'node:timers/promises'
 import { afterAll, expect, it } from 'vitest'
 import { until } from '../../../test/until.ts'
 import { zipArchive, type TreeEntry } from './folder-archive.ts'
@@ -94,6 +94,20 @@ it('takes one snapshot when capture and sync ask at once', async () => {
   const path = source('large.bin', 'x'.repeat(3_000_000))
   const assets = await Promise.all([0, 1].map(() => new AssetStore({ rootDir }).prepareOne('clip', path, 0)))
   expect(assets[0]).toBe(assets[1])
+})
+
+it('outlives a source that goes at any moment while its copy is taken', async () => {
+  const store = newStore()
+  for (let at = 0; at < 200; at++) {
+    const path = source(`going-${at}.txt`)
+    const taken = store.prepareOne(`clip${at}`, path, 0).then(
+      ({ status }) => status.state,
+      ({ assetStatus }) => assetStatus.state as string,
+    )
+    for (let turns = at % 50; turns > 0; turns--) await nextTurn()
+    rmSync(path)
+    expect(['ready', 'source-missing']).toContain(await taken)
+  }
 })
 
 it('keeps what was copied last, also while the copy before is still being taken', async () => {

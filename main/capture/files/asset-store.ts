@@ -324,7 +324,7 @@ export class AssetStore {
         alive()
         if (total > maxLogicalBytes) throw logicalLimitError(maxLogicalBytes) // It grew under the copy.
       })
-      const file = createReadStream(sourcePath, { highWaterMark: CHUNK_BYTES })
+      const file = () => createReadStream(sourcePath, { highWaterMark: CHUNK_BYTES })
       // Pasted from here, it has the rights of the original. This folder is the user's alone.
       const mode = (source.mode & 0o777) | 0o600
       return write(file, copied, filePath, { signal, mode, changedAt: source.mtimeMs })
@@ -337,7 +337,7 @@ export class AssetStore {
     const changedAt = Math.max(source.ctimeMs, tree.changedAt)
     const archiveIt = (compress: boolean) =>
       this.withReadTimeout('archiving folder', (alive, signal) => {
-        const zip = zipArchive(tree.entries, alive, compress)
+        const zip = () => zipArchive(tree.entries, alive, compress)
         return write(zip, meter(alive), archivePath, { signal, mode: 0o600, changedAt })
       })
     const packed = await archiveIt(true)
@@ -372,16 +372,19 @@ async function isAsNew(folder: string, archivePath: string): Promise<boolean> {
   return !!unpacked && !(archive && archive.ctimeMs > unpacked.ctimeMs)
 }
 
-/** Writes under a temporary name and renames. The file says when its source was changed. */
+/**
+ * Writes under a temporary name and renames. The file says when its source was changed. The source is opened last: should
+ * it be gone, its stream fails at once, and with nobody listening yet that would end the program.
+ */
 async function write(
-  source: Readable,
+  openSource: () => Readable,
   { stream, result }: ReturnType<typeof meter>,
   path: string,
   { signal, mode, changedAt }: { signal: AbortSignal; mode: number; changedAt: number },
 ): Promise<{ storedSize: number; sha256: string }> {
   const partial = path + PARTIAL_SUFFIX
   await rm(partial, { force: true })
-  await pipeline(source, stream, createWriteStream(partial, { flags: 'wx', mode }), { signal })
+  await pipeline(openSource(), stream, createWriteStream(partial, { flags: 'wx', mode }), { signal })
   await utimes(partial, changedAt / 1000, changedAt / 1000)
   await rename(partial, path)
   return result()
