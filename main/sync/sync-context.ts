@@ -214,6 +214,8 @@ export interface SyncContext extends SyncParts {
   blockedWritesUntil: number
   /** How far this computer's clock is behind the server's, in ms. */
   clockBehind: number
+  /** Contents whose pin or favourite came otherwise from the account while this device still had its own to bring. */
+  readonly unsettledFlags: Set<string>
 }
 
 /** The account that sync runs for; null while it is off, nobody is signed in or the cloud has not started. */

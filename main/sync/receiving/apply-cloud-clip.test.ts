@@ -65,6 +65,17 @@ it('leaves a pin off that the user has just taken off here, whatever another dev
   expect(device.library.getItem(id)).toMatchObject({ isPinned: false, isFavorite: false })
 })
 
+it('takes a pin off in the end that another device takes off while this one still sends its history', async () => {
+  for (let at = 0; at < 200; at++)
+    device.library.upsertItem(textClip(`older ${at}`, { createdAt: 1000, updatedAt: 1000 }))
+  const { id } = device.library.togglePin(device.library.upsertItem(textClip('sent first')).id)!
+  const path = `users/ann/clipboard/${id}`
+  await device.enable()
+  await until(() => expect(cloud.fields(path)).toMatchObject({ isPinned: true }))
+  cloud.apply([{ kind: 'merge', path, fields: { isPinned: false, deviceId: 'phone', syncedAt: SERVER_TIME } }])
+  await until(() => expect(device.library.getItem(id)).toMatchObject({ isPinned: false }))
+})
+
 it('remembers a picture of another device, so that it is no new copy when it comes onto this clipboard too', async () => {
   const noise = { type: 'gaussian', mean: 128, sigma: 60 } as const
   const picture = sharp({ create: { width: 64, height: 64, channels: 3, background: '#000', noise } })

@@ -15,7 +15,8 @@ import { decryptCloudRow } from '../../crypto/cloud-documents.ts'
 import { isSealed, reachOfClip } from '../../crypto/readable-documents.ts'
 import { RECOVERY_CLIP_ID } from '../../../packages/shared/recovery-clip.ts'
 import { isUnproven, unprovenHash } from '../../../packages/shared/unproven-clips.ts'
-import type { SyncContext } from '../sync-context.ts'
+import { findClipDocuments } from '../documents/clip-documents.ts'
+import { runningSync, type SyncContext } from '../sync-context.ts'
 
 const timeOrNull = (value: unknown) => (typeof value === 'number' && value > 0 ? value : null)
 
@@ -161,9 +162,11 @@ export async function bringBack(
   return true
 }
 
+export type StoringContext = Pick<SyncContext, 'library' | 'held' | 'session' | 'unsettledFlags'>
+
 /** Puts a clip of the cloud into the library, where it joins one of the same content. */
 export async function storeCloudClip(
-  context: Pick<SyncContext, 'library' | 'held' | 'session'>,
+  context: StoringContext,
   received: CloudClipboardDocument,
   { updatedAt, metadata: extras, isRevived = false }: ReceivedClipOptions = {},
 ): Promise<ClipboardItem | null> {
@@ -203,10 +206,30 @@ export async function storeCloudClip(
       // Nor does it take the place of a picture that it only looks like.
       ...(reach === 'listed' && { samePicture: null }),
     })
+    const isSettled = stored.isPinned === document.isPinned && stored.isFavorite === document.isFavorite
+    context.unsettledFlags[isSettled ? 'delete' : 'add'](hash)
     return isNewVersion ? forgetFiles(library, stored) : stored
   } catch (error) {
     if (isDiskFull(error)) throw error
     console.warn('[sync] skipping malformed cloud clip during pull:', { id, hash }, (error as Error).message)
     return null
   }
+}
+
+/**
+ * Looks at clips again whose pins differed while this device had its own to bring. The account has those by now, or another
+ * device has changed them since.
+ */
+export async function settleFlags(context: SyncContext, hashes = [...context.unsettledFlags]): Promise<void> {
+  const { library, unsettledFlags, callbacks } = context
+  let hasChanged = false
+  for (const hash of hashes) {
+    const running = runningSync(context)
+    if (!running || !unsettledFlags.has(hash)) continue
+    const [found] = await findClipDocuments(running.cloud.documents, running.userId, hash, 1)
+    const isLive = found !== undefined && found.deletedAt === null && library.hasItemWithHash(hash)
+    if (isLive && isWholeClip(found)) hasChanged = (await storeCloudClip(context, found)) !== null || hasChanged
+    else unsettledFlags.delete(hash)
+  }
+  if (hasChanged) callbacks().remoteRefresh()
 }

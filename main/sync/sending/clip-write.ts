@@ -34,6 +34,7 @@ import {
 import { increment, SERVER_TIME, type Cloud, type CloudFields } from '../../cloud/cloud.ts'
 import { readFileAssets } from '../files/file-assets.ts'
 import { buildFileClipStubMetadata } from '../files/file-clip-stub.ts'
+import { settleFlags } from '../receiving/received-clip.ts'
 import type { Reservations } from '../documents/reservations.ts'
 import type { SyncContext } from '../sync-context.ts'
 import { newsOf } from '../unsent-news.ts'
@@ -289,7 +290,11 @@ export function createClipWrite(context: SyncContext, reservations: Reservations
     })
     if (news.isRestored) removePendingRestores(uid, [given.id])
     if (news.copy !== null) removeUnsentCopy(uid, given.hash, news.copiedAt)
-    if (flaggedAt !== null) removePendingFlags(uid, given.hash, flaggedAt)
+    if (flaggedAt !== null) {
+      removePendingFlags(uid, given.hash, flaggedAt)
+      // What fails here is looked at again by the next catch-up.
+      await settleFlags(context, [given.hash]).catch(() => {})
+    }
     const canBePasted = !isFile || readFileAssets(clip.metadata).length > 0
     // The clip itself is dated after all others, also after those of a clock that goes ahead.
     const copiedAt = news.copiedAt || contentEventAt

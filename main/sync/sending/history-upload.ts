@@ -17,6 +17,7 @@ import { isBlockedWriteError, isPermissionDeniedError } from '../../crypto/block
 import type { PlaceInHistory } from '../../library/clips/clip-reads.ts'
 import type { Cloud } from '../../cloud/cloud.ts'
 import { publishFailure } from '../account/published-state.ts'
+import { settleFlags } from '../receiving/received-clip.ts'
 import { type HistoryUpload, runningSync, type SyncContext } from '../sync-context.ts'
 import { errorCode, isConnectionLoss, StorageRetryableError, StorageSkippedError } from '../../cloud/sync-errors.ts'
 
@@ -101,6 +102,7 @@ export function createHistoryUpload(context: SyncContext): HistoryUpload {
         void context.session.registerDevice(userId)
         // What was copied since it began may have been copied while sync could not run: the catch-up looks at that.
         markBackfillDone(userId, catchUpSince(userId))
+        await settleFlags(context)
         publishSynced()
       }
     } catch (error) {
@@ -218,6 +220,7 @@ export function createHistoryUpload(context: SyncContext): HistoryUpload {
 
   async function catchUp(userId: string, since: number, startedAt: number): Promise<void> {
     const uploaded = await uploadMissed(userId, since)
+    await settleFlags(context)
     const running = runningSync(context)
     if (uploaded === undefined || !running) return
     // There may have been nothing to ask the cloud about: whether it can be reached is still to be seen.
