@@ -113,7 +113,6 @@ async function serveDevice(): Promise<void> {
   void syncEngine.restoreAccount()
   // The first look finds what lay on the clipboard before: a deleted text does not come back by that.
   await monitor.captureNow()
-  const own = process.env.XDG_CONFIG_HOME!
   const page = desktop.windows.create('overlay', { bounds: { x: 0, y: 0, width: 9, height: 9 } })
 
   serve({
@@ -123,7 +122,7 @@ async function serveDevice(): Promise<void> {
       await monitor.captureNow()
     },
     async copyFile(name: string, content: string) {
-      const path = join(own, name)
+      const path = join(process.env.XDG_CONFIG_HOME!, name)
       writeFileSync(path, content)
       desktop.clipboard.copy({ raw: { 'text/uri-list': Buffer.from(`${pathToFileURL(path).href}\r\n`) } })
       await monitor.captureNow()

@@ -47,17 +47,17 @@ export interface SharePerson {
 /** The inbox of clips that others sent. */
 export const SHARED_WITH_ME_ID = SYSTEM_COLLECTIONS.SHARED_WITH_ME
 export const SHARED_COLLECTION_ID_PREFIX = 'sc-'
-/** Why a clip can never go to a person or into a shared collection; null for one that can. */
-export function refusalToShare({ type, metadata }: Pick<ClipboardItem, 'type' | 'metadata'>): string | null {
-  if (metadata.sensitive === true || isRecoveryCodeClip(metadata)) return "Sensitive clips can't be shared."
-  return type === 'file' ? "Files can't be shared this way. Copy a share link for the file instead." : null
-}
-
 /** Opens people sharing to every account. */
 export const PEOPLE_SHARE_PUBLIC: boolean = false
 
 export function isPeopleShareEnabled(isAdmin: boolean): boolean {
   return isAdmin || PEOPLE_SHARE_PUBLIC
+}
+
+/** Why a clip can never go to a person or into a shared collection; null for one that can. */
+export function refusalToShare({ type, metadata }: Pick<ClipboardItem, 'type' | 'metadata'>): string | null {
+  if (metadata.sensitive === true || isRecoveryCodeClip(metadata)) return "Sensitive clips can't be shared."
+  return type === 'file' ? "Files can't be shared this way. Copy a share link for the file instead." : null
 }
 
 export function isSharedAlbumId(id: string): boolean {

@@ -162,11 +162,9 @@ export async function bringBack(
   return true
 }
 
-export type StoringContext = Pick<SyncContext, 'library' | 'held' | 'session' | 'unsettledFlags'>
-
 /** Puts a clip of the cloud into the library, where it joins one of the same content. */
 export async function storeCloudClip(
-  context: StoringContext,
+  context: Pick<SyncContext, 'library' | 'held' | 'session' | 'unsettledFlags'>,
   received: CloudClipboardDocument,
   { updatedAt, metadata: extras, isRevived = false }: ReceivedClipOptions = {},
 ): Promise<ClipboardItem | null> {

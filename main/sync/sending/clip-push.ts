@@ -56,8 +56,9 @@ const UNSENT_MS = 10_000
 
 interface RunningWrite {
   promise: Promise<void>
+  /** The account that gets it: to the one that signs in meanwhile it brings nothing. */
   userId: string | undefined
-  /** Of the clip as it is being written, and to whom; empty for a write that carries only a part of it. */
+  /** Of the clip as it is being written; empty for a write that carries only a part of it. */
   signature: string
 }
 
@@ -87,9 +88,6 @@ export function createClipPush(context: SyncContext): ClipPush {
   const hasUnsentCopy = ({ hash }: ClipboardItem) =>
     session.user !== null && getUnsentCopy(session.user.uid, hash) !== null
 
-  /** A write to the account that was signed in before brings this one nothing. */
-  const signatureNow = (clip: ClipboardItem) => `${session.user?.uid} ${cloudWriteSignature(clip)}`
-
   /** A write asked for while another one of the clip runs follows it, with the clip as it is by then. */
   async function writeItemToCloud(clip: ClipboardItem, allowHandoff = false): Promise<void> {
     const userId = session.user?.uid
@@ -99,11 +97,12 @@ export function createClipPush(context: SyncContext): ClipPush {
       // What was for the account that was signed in before waits until it is back.
       if (session.user?.uid !== userId) throw unreachable()
       const running = inflightWrites.get(clip.id)
-      if (!running) return runAlone(clip.id, signatureNow(next), () => writeItemToCloudNow(next, allowHandoff))
+      if (!running) return runAlone(clip.id, cloudWriteSignature(next), () => writeItemToCloudNow(next, allowHandoff))
       await (running.userId === userId ? running.promise : running.promise.catch(() => {}))
       const stored = library.getItem(clip.id)
       if (!stored || library.isTrashed(clip.id)) return
-      if (signatureNow(stored) === running.signature && !hasUnsentCopy(stored)) return
+      const isWritten = running.userId === session.user?.uid && running.signature === cloudWriteSignature(stored)
+      if (isWritten && !hasUnsentCopy(stored)) return
       next = stored
     }
   }
