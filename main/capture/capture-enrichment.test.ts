@@ -112,6 +112,17 @@ describe('a stored copy', () => {
     expect(asked).toEqual([])
   })
 
+  it('is kept from the cloud while it looks secret, also where the shelf shows secrets openly', async () => {
+    context.settings.detectSensitiveContent = false
+    context.lookups.unfurl = async () => ({ pageTitle: 'Reset', thumbnailUrl: 'https://a.example/p.png' })
+    context.lookups.picture = async () => 'data:image/png;base64,eA=='
+    const key = `AKIA${'7'.repeat(16)}`
+    for (const text of ['Tr0ub4dor&3', '4111 1111 1111 1111', key]) await enrich(textClip(text))
+    await enrich({ ...textClip(`https://a.example/?key=${key}`), type: 'url' })
+    await enrich(textClip('from a password manager'), { formats: ['org.nspasteboard.ConcealedType'] })
+    expect(asked).toEqual([])
+  })
+
   it('gets title and picture of the page that it links to, in this order of worth', async () => {
     context.settings.detectSensitiveContent = false
     const url = 'https://a.example/page'

@@ -8,6 +8,7 @@ import { detectProvenance } from '../../packages/shared/provenance.ts'
 import { videoLinkThumbnailUrl } from '../../packages/shared/youtube-links.ts'
 import { isMarkedByPasswordManager, MAX_TEXT_SCAN } from '../../packages/shared/sensitive-content.ts'
 import { addToClip, isPresent, type CaptureContext } from './capture-context.ts'
+import { isSensitiveCopy } from './describe-copy.ts'
 import { enrichFileClip } from './files/file-clips.ts'
 import { takeSnapshots } from './file-transfers.ts'
 import { UNKNOWN_SOURCE } from './sources/foreground-record.ts'
@@ -230,15 +231,17 @@ async function queueForCloud(context: EnrichmentContext, capture: StoredCapture)
  * the clip as it is. Resolves when nothing more will come.
  */
 export async function enrichCapture(context: EnrichmentContext, capture: StoredCapture): Promise<void> {
+  const { clip, formats, isKept } = capture
+  // Someone who wants to see secrets on the shelf has not agreed to send them.
+  const helped = isSensitiveCopy(clip, formats, true) ? { ...context, cloud: undefined } : context
   const attempt = async <Answer>(task: (context: EnrichmentContext, capture: StoredCapture) => Promise<Answer>) => {
     try {
-      return await task(context, capture)
+      return await task(helped, capture)
     } catch (error) {
       if (!context.isOver()) console.error(`[clipboard] ${task.name} failed:`, (error as Error).message)
       return undefined
     }
   }
-  const { clip, formats, isKept } = capture
   // Where that shows without its source, nobody is asked about the copy, nor about the page that it links to.
   if (!isKept && shouldIgnoreCopy(context.settings.ignore, UNKNOWN_SOURCE, clip, formats)) {
     if (withdraw(context, capture)) await attempt(removeFiles)

@@ -1,4 +1,6 @@
+import type { ClipboardItem } from '../../../packages/shared/clip.ts'
 import { holdsKey } from '../../../packages/shared/key-texts.ts'
+import { looksSensitive } from '../../../packages/shared/sensitive-content.ts'
 import { callBackend, isSignedIn } from '../../core/backend-functions.ts'
 import { isBackendConfigured } from '../../core/configuration.ts'
 
@@ -19,6 +21,17 @@ export async function aiComplete(request: AiRequest): Promise<string> {
     throw new Error('This text holds a recovery code or the key of a share link, which the cloud must not read.')
   const reply = await callBackend<{ text?: unknown } | null>('aiComplete', request)
   return typeof reply?.text === 'string' ? reply.text : ''
+}
+
+/**
+ * Whether the cloud must not get a clip that the user did not pick for it. A clip that looks secret is one also where the
+ * shelf shows it openly.
+ */
+export function isSecretFromAi({ type, content, metadata }: ClipboardItem, text: string): boolean {
+  if (metadata.sensitive || holdsKey(text)) return true
+  return (
+    type !== 'file' && type !== 'image' && looksSensitive(text, { html: type === 'html' ? content : metadata.html })
+  )
 }
 
 /** Whether a failure says that too much was asked for now, and that asking later will do. */

@@ -59,6 +59,7 @@ describe('search contexts', () => {
     library.softDeleteItem(binned.id)
     const keys = ['8K7K-0000-ABCD-EFGH-JKMN', `https://a.example/s?id=x#k=${'k'.repeat(43)}`]
     const ids = keys.map((key) => library.upsertItem(textClip(`Keep this: ${key}`)).id)
+    ids.push(library.upsertItem(textClip('shown openly: password = hunter2')).id)
     for (const clip of [...ids, id, id, hidden.id, binned.id, 'gone']) enricher.enqueue(clip)
     await vi.advanceTimersByTimeAsync(2000)
     enricher.enqueue(id)
@@ -159,7 +160,12 @@ describe('captions', () => {
     )
     const binned = image('binned')
     library.softDeleteItem(binned)
-    const others = [binned, image('secret', { sensitive: true }), library.upsertItem(textClip('no picture')).id]
+    const secretLink = textClip(`https://example.com/?key=AKIA${'7'.repeat(16)}`, {
+      type: 'url',
+      metadata: { thumbnail: PIXEL },
+    })
+    const secrets = [image('secret', { sensitive: true }), library.upsertItem(secretLink).id]
+    const others = [binned, ...secrets, library.upsertItem(textClip('no picture')).id]
     for (const clip of [id, id, link.id, ...others]) captioner.enqueue(clip)
     const progress = vi.fn<(progress: CaptionProgress) => void>()
     captioner.onProgress(progress)

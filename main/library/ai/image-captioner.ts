@@ -2,7 +2,7 @@ import type { ClipboardItem, ItemMetadata } from '../../../packages/shared/clip.
 import { clipVisualThumbnail, isCaptionableVisualClip } from '../../../packages/shared/clip-media.ts'
 import type { CaptionProgress } from '../../../packages/shared/vellumate-api.ts'
 import { dataUrlBytes, encodeJpeg, jpegDataUrl } from '../../core/pictures.ts'
-import { aiComplete } from './ai-complete.ts'
+import { aiComplete, isSecretFromAi } from './ai-complete.ts'
 import { aiFailure, AiQueue } from './ai-queue.ts'
 import type { ClipboardDatabase } from '../clipboard-database.ts'
 
@@ -61,6 +61,18 @@ export async function safeDownscale(dataUrl: string): Promise<string> {
   const bytes = dataUrlBytes(dataUrl)
   const small = bytes && (await encodeJpeg(bytes, MAX_SIDE, JPEG_QUALITY))
   return small ? jpegDataUrl(small.bytes) : dataUrl
+}
+
+/** A refusal for asking too much is often over after some seconds: then it is asked once more. */
+async function askForCaption(image: string): Promise<ParsedCaption> {
+  const ask = async () => parseCaptionResponse(await aiComplete({ action: 'caption', image }))
+  try {
+    return await ask()
+  } catch (error) {
+    if (!aiFailure(error).isQuota) throw error
+    await new Promise((resolve) => setTimeout(resolve, RETRY_AFTER_MS))
+    return ask()
+  }
 }
 
 /** Lets the cloud's model say what pictures show, so that words find them. */
@@ -158,45 +170,24 @@ export class ImageCaptioner {
     const { database } = deps
     const clip = database.getItem(id)
     if (!clip || database.isTrashed(id) || !isCaptionableVisualClip(clip)) return
-    if (clip.metadata.captioned === true) return
+    if (clip.metadata.captioned === true || (clip.type === 'url' && isSecretFromAi(clip, clip.content))) return
     const picture = await this.pictureOf(clip, deps)
     if (!isPicture(picture)) {
       database.mergeItemMetadata(id, { captionError: 'no-image' })
       return
     }
     const captionAttempts = (Number(clip.metadata.captionAttempts) || 0) + 1
-    const fail = (captionError: string) => {
-      this.lastError = captionError
-      database.mergeItemMetadata(id, { captionError, captionAttempts })
-      debugLog(`attempt ${captionAttempts} failed: ${captionError}`)
-    }
-
-    const image = await safeDownscale(picture)
-    const ask = async () => parseCaptionResponse(await aiComplete({ action: 'caption', image }))
-    const isEmpty = ({ caption, tags }: ParsedCaption) => caption === '' && tags.length === 0
     try {
-      const parsed = await ask()
+      const parsed = await askForCaption(await safeDownscale(picture))
       if (queue.isStopped) return
-      if (isEmpty(parsed)) database.mergeItemMetadata(id, { captionError: 'empty', captionAttempts })
-      else this.keep(id, parsed, deps)
-      return
+      if (parsed.caption || parsed.tags.length > 0) this.keep(id, parsed, deps)
+      else database.mergeItemMetadata(id, { captionError: 'empty', captionAttempts })
     } catch (error) {
-      const first = aiFailure(error)
-      this.lastError = first.message
-      if (!first.isQuota) return fail(first.message)
-      await new Promise((resolve) => setTimeout(resolve, RETRY_AFTER_MS))
-      if (queue.isStopped) return
-      try {
-        const parsed = await ask()
-        if (isEmpty(parsed)) fail(first.message)
-        else this.keep(id, parsed, deps)
-      } catch (again) {
-        const second = aiFailure(again)
-        if (!second.isQuota) return fail(second.message)
-        this.lastError = second.message
-        database.mergeItemMetadata(id, { captionError: second.message })
-        queue.pause()
-      }
+      const { message: captionError, isQuota } = aiFailure(error)
+      this.lastError = captionError
+      debugLog(`attempt ${captionAttempts} failed: ${captionError}`)
+      database.mergeItemMetadata(id, { captionError, ...(!isQuota && { captionAttempts }) })
+      if (isQuota) queue.pause()
     }
   }
 

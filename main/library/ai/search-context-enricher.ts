@@ -1,6 +1,5 @@
 import type { ClipboardItem } from '../../../packages/shared/clip.ts'
-import { holdsKey } from '../../../packages/shared/key-texts.ts'
-import { aiComplete } from './ai-complete.ts'
+import { aiComplete, isSecretFromAi } from './ai-complete.ts'
 import { aiFailure, AiQueue, type AiQueueWork } from './ai-queue.ts'
 import type { ClipboardDatabase } from '../clipboard-database.ts'
 import { joinTexts, textOf } from '../../../packages/shared/metadata-values.ts'
@@ -85,9 +84,9 @@ export class SearchContextEnricher {
   ): ReturnType<AiQueueWork['handle']> {
     const clip = database.getItem(id)
     if (!clip || database.isTrashed(id)) return 'nothing'
-    if (clip.metadata.sensitive || clip.metadata.searchContext?.source === 'cloud-ai') return 'nothing'
+    if (clip.metadata.searchContext?.source === 'cloud-ai') return 'nothing'
     const text = clipTextForEnrich(clip)
-    if (!text.trim() || holdsKey(text)) return 'nothing'
+    if (!text.trim() || isSecretFromAi(clip, text)) return 'nothing'
     try {
       const instruction = hintsOf(clip)
       const reply = await aiComplete({

@@ -265,7 +265,8 @@ it('tells the user of a device that asks for the key, and each account once how 
 
 it('asks the AI only for what the settings allow', () => {
   const [captions, contexts] = [vi.spyOn(imageCaptioner, 'init'), vi.spyOn(searchContextEnricher, 'init')]
-  connected()
+  const queued = vi.spyOn(imageCaptioner, 'enqueue')
+  const { account, library } = connected()
   const allowed = (aiEnabled: boolean, aiImageCaptions: boolean) => {
     updateSettings({ aiEnabled, aiImageCaptions })
     return [captions, contexts].map((init) => init.mock.lastCall![0].canRun())
@@ -275,4 +276,8 @@ it('asks the AI only for what the settings allow', () => {
     [false, true],
     [true, true],
   ])
+  // The device on which it was copied describes it.
+  const metadata = { deviceId: 'phone' }
+  account.remoteItem(library.upsertItem({ type: 'image', content: PIXEL, title: 'old', metadata, remote: true }))
+  expect(queued).not.toHaveBeenCalled()
 })

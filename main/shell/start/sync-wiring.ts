@@ -1,8 +1,6 @@
 import { toListItem } from '../../../packages/shared/list-item.ts'
-import { isCaptionableVisualClip } from '../../../packages/shared/clip-media.ts'
 import type { DeviceApproval, SyncState } from '../../../packages/shared/sync-records.ts'
 import { getSettings } from '../../core/settings-store.ts'
-import { imageCaptioner } from '../../library/ai/image-captioner.ts'
 import { createAccountTasks } from './account-tasks.ts'
 import type { CoreServices } from '../../services/core-services.ts'
 import { pushRetentionToCloud } from '../../services/settings-effects.ts'
@@ -79,7 +77,6 @@ export function wireSync(services: CoreServices): void {
   syncEngine.setCallbacks({
     remoteItem(clip) {
       events.toOverlay('clipboard:new', toListItem(clip))
-      if (clip.type === 'image' || isCaptionableVisualClip(clip)) imageCaptioner.enqueue(clip.id)
       clearTimeout(retentionTimer)
       retentionTimer = setTimeout(() => void monitor.runRetention(), POST_SYNC_RETENTION_MS)
       tray.refreshTrayMenu()
