@@ -1,8 +1,12 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { expect, it, vi } from 'vitest'
+import { DEFAULT_SETTINGS } from '../../../packages/shared/app-settings.ts'
+import { createMemoryDesktop } from '../../../platform/memory/memory-desktop.ts'
 import { startCore } from '../../../test/handler-fixture.ts'
 import { quiet } from '../../../test/memory-cloud.ts'
-import { installLifeCycle } from './application-events.ts'
+import { updateSettings } from '../../core/settings-store.ts'
+import { createOverlay } from '../overlay/overlay.ts'
+import { answerLaunches, installLifeCycle } from './application-events.ts'
 
 it('ends capture before the library, however far a copy has come when the program quits', async () => {
   const listening = vi.spyOn(process, 'on').mockReturnThis()
@@ -21,4 +25,25 @@ it('ends capture before the library, however far a copy has come when the progra
   }
   expect(failed).not.toHaveBeenCalled()
   listening.mockRestore()
+})
+
+it('opens and hides the shelf at a second start, but leaves the first steps in view', async () => {
+  vi.useFakeTimers()
+  const desktop = createMemoryDesktop()
+  const events = { toOverlay: vi.fn() }
+  const overlay = createOverlay({ desktop, events, updates: { requestBackgroundUpdateCheck: vi.fn() } })
+  overlay.setOverlayWindowProvider(() => overlay.createOverlayWindow(DEFAULT_SETTINGS))
+  answerLaunches(desktop, { overlay } as never)
+  for (const [hasOnboarded, isThereAfterwards] of [
+    [false, true],
+    [true, false],
+  ] as const) {
+    updateSettings({ hasOnboarded })
+    void overlay.showOverlay()
+    await vi.advanceTimersByTimeAsync(1000)
+    desktop.app.emit('second-launch', [])
+    await vi.advanceTimersByTimeAsync(1000)
+    expect(overlay.isOverlayVisible()).toBe(isThereAfterwards)
+  }
+  vi.useRealTimers()
 })

@@ -76,7 +76,10 @@ export function answerLaunches(desktop: Desktop, { overlay, shortcuts }: CoreSer
   const { app } = desktop
   app.on('second-launch', (argv) => {
     tryReferral(() => captureReferralFromArgv(argv))
-    void overlay.toggleOverlay(getSettings())
+    const settings = getSettings()
+    // Who starts it again during the first steps wants to see them.
+    if (settings.hasOnboarded) void overlay.toggleOverlay(settings)
+    else void overlay.showOverlay(settings)
   })
   app.on('open-url', (url) => tryReferral(() => captureReferralFromUrl(url)))
   app.on('activate', () => {
