@@ -44,6 +44,7 @@ test('a sensitive clip leaves nothing readable on disk, and every read gives its
 
 test('marking a clip later moves its texts, and taking the mark off brings them back', async () => {
   const { id } = library.upsertItem(textClip(SECRET))
+  library.addToCollection(library.createCollection('Keys').id, id)
   const store = library['store']
   await until(() => expect(store.get('SELECT 1 FROM library_repairs')).toBeTruthy())
   store.run("INSERT INTO clipboard_embeddings VALUES (?, 1, ?, x'00', 0)", id, SECRET)
