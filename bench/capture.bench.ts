@@ -5,7 +5,6 @@ import { ClipboardMonitor } from '../main/capture/clipboard-monitor.ts'
 import { SharedClipboard } from '../main/capture/clipboard/shared-clipboard.ts'
 import { ClipboardDatabase } from '../main/library/clipboard-database.ts'
 import type { LinuxClipboard } from '../platform/linux/linux-clipboard.ts'
-import { createLinuxDesktop } from '../platform/linux/linux-desktop.ts'
 import { OtherProgram } from '../test/other-program.ts'
 import { startTestDisplay } from '../test/virtual-display.ts'
 import type { Figure } from './figure.ts'
@@ -41,7 +40,7 @@ async function screenshot(): Promise<Buffer> {
 
 export default async function measureCapture(): Promise<Figure[]> {
   const display = await startTestDisplay()
-  const desktop = createLinuxDesktop()
+  const desktop = display.createDesktop()
   await desktop.app.ready()
   const program = await OtherProgram.open()
   const database = new ClipboardDatabase()

@@ -2,7 +2,6 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { startBridge } from '../main/bridge/bridge-transport.ts'
 import { loadWindow, startRendererServer, stopRendererServer } from '../main/bridge/page-server.ts'
-import { createLinuxDesktop } from '../platform/linux/linux-desktop.ts'
 import { freePort } from '../test/free-port.ts'
 import { memoryByProcess } from '../test/process-memory.ts'
 import { startTestDisplay } from '../test/virtual-display.ts'
@@ -40,7 +39,7 @@ export default async function measure(): Promise<Figure[]> {
   process.env.VELLUMATE_RENDERER_PORT = String(await freePort())
 
   const begin = performance.now()
-  const desktop = createLinuxDesktop()
+  const desktop = display.createDesktop()
   const bridge = startBridge(desktop)
   await Promise.all([startRendererServer(pages), desktop.app.ready()])
   const bounds = { x: 144, y: 522, width: 1152, height: 378 }

@@ -1,9 +1,8 @@
-import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest'
+import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import { until } from '../test/until.ts'
-import { startTestDisplay, type TestDisplay } from '../test/virtual-display.ts'
+import { startTestDisplay } from '../test/virtual-display.ts'
 import { hasWaylandDesktop, startWaylandDisplay } from '../test/wayland-display.ts'
 import type { Desktop } from './desktop.ts'
-import { createLinuxDesktop } from './linux/linux-desktop.ts'
 import type { MenuTemplate } from './menus.ts'
 import { createMemoryDesktop } from './memory/memory-desktop.ts'
 import type { DesktopWindow } from './windows.ts'
@@ -44,17 +43,9 @@ async function memoryWorld(): Promise<World> {
   }
 }
 
-/** Ends the program, but not the tests, before its display goes. */
-async function leave({ app }: Desktop, display: TestDisplay): Promise<void> {
-  const exit = vi.spyOn(process, 'exit').mockReturnValue(undefined as never)
-  app.quit()
-  exit.mockRestore()
-  await display.stop()
-}
-
 async function linuxWorld(): Promise<World> {
   const display = await startTestDisplay()
-  const desktop = createLinuxDesktop()
+  const desktop = display.createDesktop()
   await desktop.app.ready()
   const key = (name: string) => display.run('xdotool', 'key', name)
   return {
@@ -81,13 +72,13 @@ async function linuxWorld(): Promise<World> {
       await key('Down')
       await key('Return')
     },
-    end: () => leave(desktop, display),
+    end: () => display.stop(),
   }
 }
 
 async function waylandWorld(): Promise<World> {
   const display = await startWaylandDisplay()
-  const desktop = createLinuxDesktop()
+  const desktop = display.createDesktop()
   await desktop.app.ready()
   return {
     desktop,
@@ -105,7 +96,7 @@ async function waylandWorld(): Promise<World> {
     },
     waitForShelf: () => until(async () => expect(await display.frontTitle()).toBe('')),
     pickSecondEntry: () => display.press('Down', 'Down', 'Return'),
-    end: () => leave(desktop, display),
+    end: () => display.stop(),
   }
 }
 

@@ -4,6 +4,9 @@ import { mkdirSync, mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
+import type { Desktop } from '../platform/desktop.ts'
+import type { LinuxApp } from '../platform/linux/linux-app.ts'
+import { createLinuxDesktop } from '../platform/linux/linux-desktop.ts'
 import { startSessionBus, startVirtualDisplay } from '../scripts/virtual-display.mjs'
 import { removeFolder } from './remove-folder.ts'
 
@@ -18,8 +21,12 @@ export interface TestDisplay {
   open(file: string, ...args: string[]): ChildProcess
   /** Whether anything on the screen has this colour, given as "#rrggbb". */
   shows(colour: string): Promise<boolean>
+  /** The program's desktop on this display. */
+  createDesktop(): Desktop
   /** Opens another program's window with a text field; answers what stands in it. */
   openTextField(): Promise<{ text(): string; program: ChildProcess }>
+  /** Has something ended with the display, before all that was there when it came. */
+  endAtStop(end: () => void): void
   /** Ends what was started here and puts the environment back. */
   stop(): Promise<void>
 }
@@ -46,14 +53,14 @@ export async function startTestDisplay({ bus = false, size = '1440x900' } = {}):
   mkdirSync(runtime, { mode: 0o700 })
   const { display, stop: stopDisplay } = await startVirtualDisplay(size)
   const session = bus ? await startSessionBus() : undefined
-  const started: ChildProcess[] = []
-  const endPrograms = () => {
-    for (const program of started) program.kill()
-    session?.stop()
-    stopDisplay()
+  // A desktop that outlived its display would start again on the developer's own.
+  const ends = [stopDisplay, () => session?.stop()]
+  const endAtStop = (end: () => void) => void ends.push(end)
+  const endAll = () => {
+    for (const end of ends.splice(0).toReversed()) end()
   }
   // Test runs that are cut short must leave nothing behind either.
-  process.once('exit', endPrograms)
+  process.once('exit', endAll)
 
   const before = { ...process.env }
   Object.assign(process.env, {
@@ -87,7 +94,7 @@ export async function startTestDisplay({ bus = false, size = '1440x900' } = {}):
 
   const open = (file: string, ...args: string[]) => {
     const program = spawn(file, args, { stdio: ['ignore', 'pipe', 'ignore'] })
-    started.push(program)
+    endAtStop(() => program.kill())
     return program
   }
 
@@ -96,6 +103,12 @@ export async function startTestDisplay({ bus = false, size = '1440x900' } = {}):
     run,
     open,
     shows,
+    endAtStop,
+    createDesktop() {
+      const desktop = createLinuxDesktop()
+      endAtStop(() => (desktop.app as LinuxApp).end())
+      return desktop
+    },
     async openTextField() {
       const program = open('gjs', '-c', TEXT_FIELD)
       let last = ''
@@ -105,8 +118,8 @@ export async function startTestDisplay({ bus = false, size = '1440x900' } = {}):
       return { program, text: () => JSON.parse(last) as string }
     },
     async stop() {
-      process.off('exit', endPrograms)
-      endPrograms()
+      process.off('exit', endAll)
+      endAll()
       for (const name of Object.keys(process.env)) if (!(name in before)) delete process.env[name]
       Object.assign(process.env, before)
       removeFolder(home)

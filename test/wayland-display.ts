@@ -47,11 +47,10 @@ export async function startWaylandDisplay(): Promise<WaylandDisplay> {
     stdio: 'ignore',
     ...(isRoot && { uid: NOBODY, gid: NOBODY }),
   })
-  const end = () => {
+  outer.endAtStop(() => {
     sway.kill()
     rmSync(folder, { recursive: true, force: true })
-  }
-  process.once('exit', end)
+  })
   while (!existsSync(answer)) {
     if (sway.exitCode !== null) throw new Error('The Wayland desktop did not start')
     await wait(20)
@@ -64,11 +63,6 @@ export async function startWaylandDisplay(): Promise<WaylandDisplay> {
     async frontTitle() {
       const tree = JSON.parse(await outer.run('swaymsg', '-r', '-t', 'get_tree')) as Node
       return findFocused(tree)?.name ?? ''
-    },
-    async stop() {
-      process.off('exit', end)
-      end()
-      await outer.stop()
     },
   }
 }

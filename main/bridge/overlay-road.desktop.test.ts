@@ -3,7 +3,6 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { until } from '../../test/until.ts'
 import type { Desktop } from '../../platform/desktop.ts'
-import { createLinuxDesktop } from '../../platform/linux/linux-desktop.ts'
 import type { DesktopWindow } from '../../platform/windows.ts'
 import { freePort } from '../../test/free-port.ts'
 import { startTestDisplay, type TestDisplay } from '../../test/virtual-display.ts'
@@ -44,7 +43,7 @@ beforeAll(async () => {
   process.env.VELLUMATE_RENDERER_PORT = String(await freePort())
   await startRendererServer(pages)
 
-  desktop = createLinuxDesktop()
+  desktop = display.createDesktop()
   bridge = startBridge(desktop)
   await desktop.app.ready()
   await openOverlay()

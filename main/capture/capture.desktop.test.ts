@@ -9,7 +9,6 @@ import { afterAll, beforeAll, expect, it } from 'vitest'
 import { until } from '../../test/until.ts'
 import type { ClipboardItem, ItemMetadata } from '../../packages/shared/clip.ts'
 import type { Desktop } from '../../platform/desktop.ts'
-import { createLinuxDesktop } from '../../platform/linux/linux-desktop.ts'
 import { OtherProgram } from '../../test/other-program.ts'
 import { startTestDisplay, type TestDisplay } from '../../test/virtual-display.ts'
 import { ClipboardDatabase } from '../library/clipboard-database.ts'
@@ -38,7 +37,7 @@ const photo = async (width: number, height: number) => {
 
 beforeAll(async () => {
   display = await startTestDisplay()
-  desktop = createLinuxDesktop()
+  desktop = display.createDesktop()
   await desktop.app.ready()
   program = await OtherProgram.open()
   database = new ClipboardDatabase()

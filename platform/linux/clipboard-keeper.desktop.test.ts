@@ -3,7 +3,6 @@ import { until } from '../../test/until.ts'
 import { startTestDisplay, type TestDisplay } from '../../test/virtual-display.ts'
 import { hasWaylandDesktop, startWaylandDisplay } from '../../test/wayland-display.ts'
 import type { LinuxApp } from './linux-app.ts'
-import { createLinuxDesktop } from './linux-desktop.ts'
 
 /** GNOME does so: it keeps texts alone, once the clipboard has no owner any more. */
 const TEXT_KEEPER = `
@@ -27,7 +26,7 @@ it.each(places)(
   'leaves files on the clipboard as files when the program ends under %s',
   async (_name, start, paste) => {
     const display = await start()
-    const desktop = createLinuxDesktop()
+    const desktop = display.createDesktop()
     await desktop.app.ready()
     const list = 'file:///etc/hostname'
     await desktop.clipboard.write({ text: '/etc/hostname', raw: { 'text/uri-list': Buffer.from(list) } })

@@ -1,7 +1,6 @@
 import { afterEach, beforeEach, expect, it } from 'vitest'
 import { until } from '../../test/until.ts'
 import { startTestDisplay, type TestDisplay } from '../../test/virtual-display.ts'
-import { createLinuxDesktop } from './linux-desktop.ts'
 
 let display: TestDisplay
 
@@ -12,7 +11,7 @@ afterEach(() => display?.stop())
 
 /** A page in front that goes to its field at the first key, as the shelf does. */
 async function openPage(script: string) {
-  const desktop = createLinuxDesktop()
+  const desktop = display.createDesktop()
   await desktop.app.ready()
   const window = desktop.windows.create('overlay', { bounds: desktop.screen.lastLook.primary.workArea })
   const loaded = new Promise<void>((resolve) => window.once('page-loaded', resolve))

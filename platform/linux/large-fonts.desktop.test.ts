@@ -1,7 +1,6 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { until } from '../../test/until.ts'
 import { startTestDisplay, type TestDisplay } from '../../test/virtual-display.ts'
-import { createLinuxDesktop } from './linux-desktop.ts'
 
 let display: TestDisplay
 
@@ -13,7 +12,7 @@ beforeAll(async () => {
 afterAll(() => display?.stop())
 
 it('counts screen, windows and pages in the same points when the user has enlarged all text', async () => {
-  const desktop = createLinuxDesktop()
+  const desktop = display.createDesktop()
   await desktop.app.ready()
   const { workArea } = desktop.screen.lastLook.primary
   expect(workArea).toEqual({ x: 0, y: 0, width: 960, height: 600 })

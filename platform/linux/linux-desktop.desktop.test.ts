@@ -8,8 +8,6 @@ import { until } from '../../test/until.ts'
 import { startTestDisplay, type TestDisplay } from '../../test/virtual-display.ts'
 import type { Desktop } from '../desktop.ts'
 import type { DesktopWindow } from '../windows.ts'
-import type { LinuxApp } from './linux-app.ts'
-import { createLinuxDesktop } from './linux-desktop.ts'
 
 /** The parts of a desktop that show notices and tray icons; prints what reaches them. */
 const SHELL = `
@@ -92,7 +90,7 @@ beforeAll(async () => {
   server = createServer((_request, response) => response.setHeader('content-type', 'text/html').end(PAGE))
   await once(server.listen(0, '127.0.0.1'), 'listening')
 
-  desktop = createLinuxDesktop()
+  desktop = display.createDesktop()
   desktop.media.registerScheme('clip-media')
   await desktop.app.ready()
   desktop.windows.setPageRules({ popupHosts: ['login.invalid'], permissions: [] })
@@ -111,7 +109,6 @@ beforeAll(async () => {
 })
 afterAll(async () => {
   server?.close()
-  ;(desktop.app as LinuxApp).end()
   await display?.stop()
 })
 

@@ -5,7 +5,6 @@ import { until } from '../../test/until.ts'
 import { startTestDisplay, type TestDisplay } from '../../test/virtual-display.ts'
 import type { Desktop } from '../desktop.ts'
 import type { LinuxApp } from './linux-app.ts'
-import { createLinuxDesktop } from './linux-desktop.ts'
 
 /**
  * What Plasma's portals do: keys are kept from session to session, and the question whether keys may be pressed waits for
@@ -124,14 +123,11 @@ beforeAll(async () => {
   await until(() => expect(told).toEqual([['ready']]))
   // Nobody listens there, so that windows go to the X server, as under GNOME.
   Object.assign(process.env, { WAYLAND_DISPLAY: 'none', XDG_CURRENT_DESKTOP: 'KDE' })
-  desktop = createLinuxDesktop()
+  desktop = display.createDesktop()
   await desktop.app.ready()
   told.length = 0
 })
-afterAll(async () => {
-  ;(desktop.app as LinuxApp).end()
-  await display?.stop()
-})
+afterAll(() => display?.stop())
 
 it('asks Plasma only for keys that it has not kept, and gives back those that are not used any more', async () => {
   const { shortcuts } = desktop
@@ -212,7 +208,7 @@ it('tells when held modifiers made the own shortcut of the paste keys, and opens
 
 it('waits once for portals that are silent, not for each key', async () => {
   portals.kill('SIGSTOP')
-  const late = createLinuxDesktop()
+  const late = display.createDesktop()
   await late.app.ready()
   const began = Date.now()
   for (const key of '12345') expect(await late.shortcuts.register(`Control+Shift+${key}`)).toBe(false)

@@ -7,20 +7,16 @@ import { hasWaylandDesktop, startWaylandDisplay } from '../../test/wayland-displ
 import type { Desktop } from '../desktop.ts'
 import { activeDisplay } from '../screen.ts'
 import type { LinuxApp } from './linux-app.ts'
-import { createLinuxDesktop } from './linux-desktop.ts'
 
 describe.runIf(hasWaylandDesktop)('under Wayland', () => {
   let display: TestDisplay
   let desktop: Desktop
   beforeAll(async () => {
     display = await startWaylandDisplay()
-    desktop = createLinuxDesktop()
+    desktop = display.createDesktop()
     await desktop.app.ready()
   })
-  afterAll(async () => {
-    ;(desktop.app as LinuxApp).end()
-    await display?.stop()
-  })
+  afterAll(() => display?.stop())
 
   it('selects nothing for terminals when the clip is a picture', async () => {
     const selected = () => display.run('wl-paste', '--primary', '--no-newline').catch(() => 'nothing')
@@ -47,7 +43,7 @@ describe.runIf(hasWaylandDesktop)('under Wayland', () => {
   it('outlives a keyboard that goes while it has a copy at Plasma’s X server', async () => {
     const server = await startVirtualDisplay('640x480')
     Object.assign(process.env, { DISPLAY: server.display, XDG_CURRENT_DESKTOP: 'KDE' })
-    const plasma = createLinuxDesktop()
+    const plasma = display.createDesktop()
     let losses = 0
     plasma.app.on('child-gone', () => losses++)
     await plasma.app.ready()

@@ -4,7 +4,6 @@ import { afterAll, beforeAll, expect, it, onTestFinished, vi } from 'vitest'
 import { until } from '../../../test/until.ts'
 import { DEFAULT_SETTINGS } from '../../../packages/shared/app-settings.ts'
 import type { Desktop } from '../../../platform/desktop.ts'
-import { createLinuxDesktop } from '../../../platform/linux/linux-desktop.ts'
 import { freePort } from '../../../test/free-port.ts'
 import { startTestDisplay, type TestDisplay } from '../../../test/virtual-display.ts'
 import { startBridge } from '../../bridge/bridge-transport.ts'
@@ -57,7 +56,7 @@ beforeAll(async () => {
   process.env.VELLUMATE_RENDERER_PORT = String(await freePort())
   await startRendererServer(pages)
 
-  desktop = createLinuxDesktop()
+  desktop = display.createDesktop()
   const bridge = startBridge(desktop)
   await desktop.app.ready()
   overlay = createOverlay({
