@@ -11,6 +11,7 @@ import type { CoreServices } from '../main/services/core-services.ts'
 import { CurrentClip } from '../main/shell/paste/current-clip.ts'
 import { createRemoteCopies } from '../main/shell/paste/remote-copies.ts'
 import { createPasteHandlers } from '../main/shell/paste/paste-handlers.ts'
+import { PasteTurns } from '../main/shell/paste/paste-turns.ts'
 import { createPasteQueue } from '../main/shell/paste/paste-queue.ts'
 import { createShareSync } from '../main/sharing/share-sync.ts'
 import type { SyncDeps } from '../main/sync/create-sync-engine.ts'
@@ -62,7 +63,8 @@ export function startCore({
     tray: spies('refreshTrayMenu'),
     updates: spies('onUpdateState', 'startUpdateChecker', 'stopUpdateChecker'),
     expansion: spies('syncTextExpansion'),
-    pasteAutomation: spies('simulatePaste'),
+    pasteAutomation: spies('simulatePaste', 'isOutdated'),
+    pasteTurns: new PasteTurns(),
     embeddingService: {
       ...spies('scheduleIndex'),
       isReady: vi.fn(() => false),

@@ -16,6 +16,7 @@ import type { PasteHandlers } from '../shell/paste/paste-handlers.ts'
 import type { PasteQueue } from '../shell/paste/paste-queue.ts'
 import type { RemoteCopies } from '../shell/paste/remote-copies.ts'
 import type { SettingsWindow } from '../shell/settings-window.ts'
+import type { PasteTurns } from '../shell/paste/paste-turns.ts'
 import type { TextExpansion } from '../shell/paste/text-expansion.ts'
 import type { Tray } from '../shell/tray.ts'
 import type { UpdateChecker } from '../shell/update-checker.ts'
@@ -41,6 +42,7 @@ export interface CoreServices {
   tray: Tray
   updates: UpdateChecker
   pasteAutomation: PasteAutomation
+  pasteTurns: PasteTurns
   expansion: TextExpansion
   foregroundPaste: ForegroundPaste
   pasteQueue: PasteQueue

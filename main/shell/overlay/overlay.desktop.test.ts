@@ -12,6 +12,7 @@ import { loadRendererRoute, loadWindow, startRendererServer, stopRendererServer 
 import { getSettings, updateSettings } from '../../core/settings-store.ts'
 import { createGlobalShortcuts } from '../global-shortcuts.ts'
 import { createOverlay, type Overlay } from './overlay.ts'
+import { PasteTurns } from '../paste/paste-turns.ts'
 import { createSettingsWindow } from '../settings-window.ts'
 
 const SETTINGS = { ...DEFAULT_SETTINGS, hasOnboarded: true }
@@ -63,6 +64,7 @@ beforeAll(async () => {
     desktop,
     events: createPageEvents(bridge, () => overlay.getOverlayWindow()),
     updates: { requestBackgroundUpdateCheck: () => {} },
+    pasteTurns: new PasteTurns(),
   })
   overlay.setOverlayWindowProvider(() => {
     const window = overlay.createOverlayWindow(SETTINGS)

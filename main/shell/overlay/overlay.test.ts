@@ -5,6 +5,7 @@ import type { ScreenLook } from '../../../platform/screen.ts'
 import type { MemoryWindow } from '../../../platform/memory/memory-windows.ts'
 import { emptyDataFolder } from '../../../test/data-folder.ts'
 import { updateSettings } from '../../core/settings-store.ts'
+import { PasteTurns } from '../paste/paste-turns.ts'
 import { createOverlay } from './overlay.ts'
 
 const SETTINGS = { ...DEFAULT_SETTINGS, hasOnboarded: true }
@@ -27,7 +28,7 @@ function setUp(platform: NodeJS.Platform = 'linux') {
   const desktop = createMemoryDesktop({ info: { platform } })
   const toOverlay = vi.fn()
   const updates = { requestBackgroundUpdateCheck: vi.fn() }
-  const overlay = createOverlay({ desktop, events: { toOverlay }, updates })
+  const overlay = createOverlay({ desktop, events: { toOverlay }, updates, pasteTurns: new PasteTurns() })
   overlay.setOverlayWindowProvider(() => {
     const window = overlay.createOverlayWindow(SETTINGS)
     void window.loadUrl('http://localhost/')

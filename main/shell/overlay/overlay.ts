@@ -11,6 +11,7 @@ import { conceal, reveal, summonOnMac } from './overlay-mac.ts'
 import { lockBounds, OverlayMotion } from './overlay-motion.ts'
 import { askWhetherPainted } from './overlay-paint-check.ts'
 import { OverlayWindow } from './overlay-window.ts'
+import type { PasteTurns } from '../paste/paste-turns.ts'
 import type { UpdateChecker } from '../update-checker.ts'
 
 /** A second press this soon after a summon comes from impatience, not from the wish to close. */
@@ -23,12 +24,13 @@ interface OverlayDeps {
   desktop: Pick<Desktop, 'app' | 'screen' | 'windows'>
   events: Pick<PageEvents, 'toOverlay'>
   updates: Pick<UpdateChecker, 'requestBackgroundUpdateCheck'>
+  pasteTurns: Pick<PasteTurns, 'done'>
 }
 
 export type Overlay = ReturnType<typeof createOverlay>
 
 /** The shelf's window. What it is doing is known at once; where it stands follows as soon as the screen was asked. */
-export function createOverlay({ desktop, events, updates }: OverlayDeps) {
+export function createOverlay({ desktop, events, updates, pasteTurns }: OverlayDeps) {
   const { app, screen } = desktop
   const { platform } = app.info
   const isMac = platform === 'darwin'
@@ -210,6 +212,7 @@ export function createOverlay({ desktop, events, updates }: OverlayDeps) {
   /** Returns whether the overlay is there afterwards. What others cover is not there for the user: it comes forward. */
   async function toggleOverlay(settings: AppSettings): Promise<boolean> {
     overlayLog('toggleOverlay fired')
+    await pasteTurns.done()
     if (!overlayWindow.isUsable) {
       overlayLog('recreating window (lost/crashed)')
       if (!overlayWindow.ensure()) return false

@@ -1,16 +1,11 @@
 import { isSharedClipItem } from '../../../packages/shared/cloud-clips.ts'
 import { toListItem } from '../../../packages/shared/list-item.ts'
-import { setTimeout as wait } from 'node:timers/promises'
 import { QUICK_PASTE_SLOT_COUNT } from '../../../packages/shared/quick-paste-accelerators.ts'
 import type { ClipboardItem } from '../../../packages/shared/clip.ts'
-import { Limiter } from '../../core/limiter.ts'
 import { getSettings } from '../../core/settings-store.ts'
 import { overlayLog } from '../../core/overlay-log.ts'
 import type { CoreServices } from '../../services/core-services.ts'
-import { pasteClip, pressPaste, type PasteDeps } from './paste-clip.ts'
-
-/** How long the program in front may take to fetch what it was told to paste. */
-const FETCH_MS = 150
+import { pasteClip, pasteInTurn, type PasteDeps } from './paste-clip.ts'
 
 interface ForegroundPasteOptions {
   bumpToFront?: boolean
@@ -29,44 +24,36 @@ export function createForegroundPaste(deps: PasteDeps & Pick<CoreServices, 'desk
     if (dialogs.noticesSupported) void dialogs.notify({ title: `Vellumate — ${title}`, body })
   }
   let visibleOrder: string[] = []
-  /** Keys pressed in a row: a clip written before the last one was fetched would be pasted in its place. */
-  const turns = new Limiter(1)
 
   /** Of the library or shared by others; null for one that was deleted. */
   const find = (id: string): ClipboardItem | null =>
     library.isTrashed(id) ? null : (library.getItem(id) ?? sharing.getItem(id))
 
+  /** True once the clip is on the clipboard, from where the keys bring it to the program in front. */
   async function pasteToForeground(
     item: ClipboardItem,
-    { bumpToFront = true, autoPaste = true, askedAt }: ForegroundPasteOptions & { askedAt: number },
+    { bumpToFront = true, autoPaste = true, askedAt }: ForegroundPasteOptions = {},
   ): Promise<boolean> {
-    if (deps.pasteAutomation.isOutdated(askedAt)) return false
+    const tellMissing = (message: string) => tell('file not available', message)
     try {
-      const clip = await pasteClip(deps, item, {
-        bumpToFront,
-        tell: (message) => tell('file not available', message),
+      const clip = await pasteInTurn(deps, {
+        write: () => pasteClip(deps, item, { bumpToFront, tell: tellMissing }),
+        pastes: () => autoPaste && getSettings().quickPasteAutoPaste !== false,
+        askedAt,
       })
-      if (bumpToFront && !isSharedClipItem(clip)) events.toOverlay('clipboard:new', toListItem(clip))
+      if (clip && bumpToFront && !isSharedClipItem(clip)) events.toOverlay('clipboard:new', toListItem(clip))
+      return clip !== null
     } catch (error) {
       const { message } = error as Error
       console.warn('[paste-item] nothing was pasted:', message)
       tell('nothing was pasted', message)
       return false
     }
-    if (autoPaste && getSettings().quickPasteAutoPaste !== false) {
-      await pressPaste(deps)
-      await wait(FETCH_MS)
-    }
-    return true
   }
 
-  /** One paste at a time, in the order of asking; true once the clip was pasted. */
-  async function pasteItemById(
-    id: string,
-    { askedAt = Date.now(), ...options }: ForegroundPasteOptions = {},
-  ): Promise<boolean> {
+  async function pasteItemById(id: string, options?: ForegroundPasteOptions): Promise<boolean> {
     const item = find(id)
-    return item ? turns.run(() => pasteToForeground(item, { ...options, askedAt })) : false
+    return item ? pasteToForeground(item, options) : false
   }
 
   /** What the user sees in the shelf counts; before it was ever shown, the newest clips do. */
@@ -86,8 +73,7 @@ export function createForegroundPaste(deps: PasteDeps & Pick<CoreServices, 'desk
       const item = resolveQuickPasteItem(slot)
       overlayLog(`quick-paste slot ${slot}: ${item ? `id=${item.id}` : 'no item'}`)
       // The order stays, so that the keys go on pointing at the same clips.
-      const askedAt = Date.now()
-      return item ? turns.run(() => pasteToForeground(item, { bumpToFront: false, askedAt })) : false
+      return item ? pasteToForeground(item, { bumpToFront: false }) : false
     },
     setQuickPasteVisibleOrder(ids: readonly string[]) {
       visibleOrder = ids.filter(Boolean).slice(0, QUICK_PASTE_SLOT_COUNT)

@@ -12,23 +12,49 @@ import type { RemoteCopies } from './remote-copies.ts'
 const AFTER_HIDE_MS = 300
 /** The user is still letting go of the shortcut. */
 const AFTER_SHORTCUT_MS = 200
+/** How long the program in front may take to fetch what it was told to paste. */
+const FETCH_MS = 150
 
 export type PasteDeps = Pick<
   CoreServices,
-  'library' | 'clipboard' | 'syncEngine' | 'overlay' | 'pasteAutomation' | 'currentClip'
+  'library' | 'clipboard' | 'syncEngine' | 'overlay' | 'pasteAutomation' | 'pasteTurns' | 'currentClip'
 > & { remoteCopies: Pick<RemoteCopies, 'noteLocalCopy'> }
 
 /** Hides the overlay where it is shown, waits until the program in front has the focus, and presses the paste keys. */
-export async function pressPaste({ overlay, pasteAutomation }: Pick<PasteDeps, 'overlay' | 'pasteAutomation'>) {
+async function pressPaste({ overlay, pasteAutomation }: Pick<PasteDeps, 'overlay' | 'pasteAutomation'>) {
   const isShown = overlay.isOverlayVisible()
   if (isShown) overlay.hideOverlay()
   await wait(isShown ? AFTER_HIDE_MS : AFTER_SHORTCUT_MS)
   await pasteAutomation.simulatePaste({ isElsewhere: isShown })
+  await wait(FETCH_MS)
 }
 
-/** After a paste that was asked for in the shelf: with "close after paste" off, the user pastes by hand. */
-export function pasteFromShelf(deps: Pick<PasteDeps, 'overlay' | 'pasteAutomation'>): void {
-  if (getSettings().closeOverlayOnPaste) void pressPaste(deps)
+interface PasteTurn<Written> {
+  /** Puts something on the clipboard, or rejects. */
+  write(): Promise<Written>
+  /** Whether the paste keys follow. */
+  pastes(written: Written): boolean
+  /** When the user asked for it, where that was earlier. */
+  askedAt?: number
+}
+
+/**
+ * Pastes once all is pasted that was asked for before: what is written earlier would come in the place of that. Resolves
+ * with what was written when the keys are still to come, and with null for a paste that came too late.
+ */
+export function pasteInTurn<Written>(
+  deps: Pick<PasteDeps, 'overlay' | 'pasteAutomation' | 'pasteTurns'>,
+  { write, pastes, askedAt = Date.now() }: PasteTurn<Written>,
+): Promise<Written | null> {
+  return new Promise((resolve, reject) => {
+    const turn = deps.pasteTurns.run(async () => {
+      if (deps.pasteAutomation.isOutdated(askedAt)) return resolve(null)
+      const written = await write()
+      resolve(written)
+      if (pastes(written)) await pressPaste(deps)
+    })
+    turn.catch(reject)
+  })
 }
 
 /** The clip with its picture in full size and its files on this device; rejects when the files cannot be had. */
@@ -44,6 +70,16 @@ export async function makeClipLocal(
   if (clip.type !== 'image' || !clip.metadata.storagePath) return clip
   await syncEngine.resolveFullResImage(clip)
   return library.getItem(clip.id) ?? clip
+}
+
+/** Moves a clip to the front. On a full disk it keeps its place: it is on the clipboard, which is what its user waits for. */
+function bump({ library }: Pick<PasteDeps, 'library'>, clip: ClipboardItem): ClipboardItem {
+  try {
+    return library.bumpItem(clip.id) ?? clip
+  } catch (error) {
+    console.warn('[paste-item] the clip keeps its place in the list:', (error as Error).message)
+    return clip
+  }
 }
 
 interface PasteOptions {
@@ -80,7 +116,7 @@ export async function pasteClip(
 
   // What others shared is not in this library: nothing here is newer for it, and no other device needs to hear.
   if (!clip.metadata.shared) {
-    if (bumpToFront) clip = deps.library.bumpItem(clip.id) ?? clip
+    if (bumpToFront) clip = bump(deps, clip)
     deps.remoteCopies.noteLocalCopy()
     void deps.syncEngine.publishCopyEvent(clip)
   }

@@ -16,6 +16,7 @@ import { createAccountlessSync } from '../../sync/accountless-sync.ts'
 import { CurrentClip } from './current-clip.ts'
 import { createForegroundPaste } from './foreground-paste.ts'
 import { createPasteHandlers } from './paste-handlers.ts'
+import { PasteTurns } from './paste-turns.ts'
 import type { Overlay } from '../overlay/overlay.ts'
 
 const folder = libraryFolder()
@@ -37,6 +38,7 @@ function shell() {
     sharing: createShareSync({ syncEngine, library }),
     overlay: overlay as unknown as Overlay,
     pasteAutomation: pasteAutomation as never,
+    pasteTurns: new PasteTurns(),
     currentClip: new CurrentClip(),
     remoteCopies: { noteLocalCopy: vi.fn() },
   }
@@ -68,6 +70,24 @@ it('pastes a clip, moves it to the front and sends the keys once the overlay is 
   await handlers.handleClipboardPaste(id)
   expect(overlay.hideOverlay).toHaveBeenCalledTimes(1)
   expect(await handlers.handleClipboardPaste('gone')).toBeNull()
+})
+
+it('pastes also when the disk is full, and nothing when the clipboard cannot be written', async () => {
+  const { id } = library.upsertItem(textClip('wanted'))
+  const { handlers, read, desktop, overlay, pasteAutomation } = shell()
+  const full = vi.spyOn(library, 'bumpItem').mockImplementation(() => {
+    throw new Error('database or disk is full')
+  })
+  expect(await handlers.handleClipboardPaste(id)).toMatchObject({ id, copyCount: 1 })
+  full.mockRestore()
+  expect((await read()).text()).toBe('wanted')
+  await until(() => expect(pasteAutomation.simulatePaste).toHaveBeenCalledOnce())
+
+  vi.spyOn(desktop.clipboard, 'write').mockRejectedValue(new Error('The clipboard could not be taken'))
+  await expect(handlers.handleClipboardPaste(id)).rejects.toThrow('could not be taken')
+  await expect(handlers.handleClipboardPasteMany([id, id], undefined, true)).rejects.toThrow('could not be taken')
+  await new Promise((resolve) => setTimeout(resolve, 400))
+  expect([overlay.hideOverlay, pasteAutomation.simulatePaste].map((call) => call.mock.calls.length)).toEqual([1, 1])
 })
 
 it('leaves the clipboard alone for a file that is nowhere any more, and says why', async () => {
@@ -204,6 +224,17 @@ it('drops the pastes that waited until the user had answered a question of the d
   expect((await read()).text()).toBe('x')
 })
 
+it('opens the shelf once the paste before it is done, or takes too long', async () => {
+  const { id } = library.upsertItem(textClip('first'))
+  const { deps, pasteAutomation } = shell()
+  void createForegroundPaste(deps).pasteItemById(id)
+  await deps.pasteTurns.done()
+  expect(pasteAutomation.simulatePaste).toHaveBeenCalledOnce()
+  pasteAutomation.simulatePaste.mockReturnValue(new Promise(() => {}))
+  void createForegroundPaste(deps).pasteItemById(id)
+  await deps.pasteTurns.done()
+})
+
 it('keys pressed faster than programs paste still bring each its own clip', async () => {
   const ids = ['x', 'y', 'z'].map((text) => library.upsertItem(textClip(text)).id)
   const { deps, read, pasteAutomation } = shell()
@@ -211,6 +242,7 @@ it('keys pressed faster than programs paste still bring each its own clip', asyn
   pasteAutomation.simulatePaste.mockImplementation(async () => void pasted.push((await read()).text()))
   const paste = createForegroundPaste(deps)
   await Promise.all(ids.map((id) => paste.pasteItemById(id)))
+  await deps.pasteTurns.done()
   expect(pasted).toEqual(['x', 'y', 'z'])
   expect(deps.events.toOverlay).toHaveBeenLastCalledWith('clipboard:new', expect.objectContaining({ id: ids[2] }))
 })

@@ -6,6 +6,7 @@ import { startCore } from '../../../test/handler-fixture.ts'
 import { quiet } from '../../../test/memory-cloud.ts'
 import { updateSettings } from '../../core/settings-store.ts'
 import { createOverlay } from '../overlay/overlay.ts'
+import { PasteTurns } from '../paste/paste-turns.ts'
 import { answerLaunches, installLifeCycle } from './application-events.ts'
 
 it('ends capture before the library, however far a copy has come when the program quits', async () => {
@@ -31,7 +32,8 @@ it('opens and hides the shelf at a second start, but leaves the first steps in v
   vi.useFakeTimers()
   const desktop = createMemoryDesktop()
   const events = { toOverlay: vi.fn() }
-  const overlay = createOverlay({ desktop, events, updates: { requestBackgroundUpdateCheck: vi.fn() } })
+  const updates = { requestBackgroundUpdateCheck: vi.fn() }
+  const overlay = createOverlay({ desktop, events, updates, pasteTurns: new PasteTurns() })
   overlay.setOverlayWindowProvider(() => overlay.createOverlayWindow(DEFAULT_SETTINGS))
   answerLaunches(desktop, { overlay } as never)
   for (const [hasOnboarded, isThereAfterwards] of [

@@ -27,6 +27,7 @@ import { createOverlay } from '../overlay/overlay.ts'
 import { createPasteAutomation } from '../paste/paste-automation.ts'
 import { createPasteHandlers } from '../paste/paste-handlers.ts'
 import { createPasteQueue } from '../paste/paste-queue.ts'
+import { PasteTurns } from '../paste/paste-turns.ts'
 import { createRemoteCopies } from '../paste/remote-copies.ts'
 import { createSettingsWindow } from '../settings-window.ts'
 import { createTextExpansion } from '../paste/text-expansion.ts'
@@ -37,7 +38,8 @@ import { createUpdateChecker } from '../update-checker.ts'
 export function createServices(desktop: Desktop, bridge: Bridge, library: ClipboardDatabase): CoreServices {
   const updates = createUpdateChecker({ desktop })
   const events = createPageEvents(bridge, () => overlay.getOverlayWindow())
-  const overlay = createOverlay({ desktop, events, updates })
+  const pasteTurns = new PasteTurns()
+  const overlay = createOverlay({ desktop, events, updates, pasteTurns })
   const settingsWindow = createSettingsWindow({ desktop, events })
   const shortcuts = createGlobalShortcuts({ desktop, overlay })
   const pasteAutomation = createPasteAutomation({ desktop, events })
@@ -71,6 +73,7 @@ export function createServices(desktop: Desktop, bridge: Bridge, library: Clipbo
     sharing: createShareSync({ syncEngine, library }),
     overlay,
     pasteAutomation,
+    pasteTurns,
     currentClip,
     remoteCopies: createRemoteCopies({ desktop, library, clipboard, monitor, syncEngine, currentClip }),
   }
