@@ -4,7 +4,6 @@ import { memberOfGhost } from '../../packages/shared/cloud-clips.ts'
 import { isLookAlikeKey } from '../../packages/shared/image-identity.ts'
 import type { RecentlyDeletedItem } from '../../packages/shared/search-filters.ts'
 import { addCrashBreadcrumb, isCrashSafeMode } from '../core/crash-reporting.ts'
-import { PersistedStore } from '../core/persisted-store.ts'
 import { getSettings } from '../core/settings-store.ts'
 import { shownText } from '../core/shown-text.ts'
 import type { CoreServices } from '../services/core-services.ts'
@@ -17,13 +16,6 @@ import {
 import type { SyncEngine } from '../sync/sync-engine.ts'
 import { attempt } from './attempt.ts'
 import type { RequestHandlers } from './bridge-transport.ts'
-
-/** Clips off the shelf whose deletion can still be taken back. */
-const plannedDelete = new PersistedStore<{ ids: string[] }>('planned-delete', { ids: [] })
-
-function planDelete(ids: string[]): void {
-  if (ids.length > 0 || plannedDelete.read().ids.length > 0) plannedDelete.replace({ ids })
-}
 
 /** How long a user may look at what Clear history will move. */
 const PLAN_VALID_MS = 15 * 60_000
@@ -64,7 +56,7 @@ export function deletionHandlers({ library, sharing, syncEngine, events, tray, p
   }
 
   // The program ended while these could still be taken back.
-  const left = plannedDelete.read().ids
+  const left = library.plannedDelete()
   if (left.length > 0) {
     sharing.deleteOnceSeen(left)
     deleteClips(left).catch((error: Error) => console.warn('[delete] clips stay:', error.message))
@@ -83,7 +75,7 @@ export function deletionHandlers({ library, sharing, syncEngine, events, tray, p
       return hash ? [{ id, hash }] : []
     })
     library.softDeleteItems(own)
-    planDelete([])
+    library.planDelete([])
     tray.refreshTrayMenu()
     events.toOverlay('queue:updated', pasteQueue.getPasteQueueState())
     if (clips.length > 0) void syncEngine.deleteItems(clips)
@@ -143,7 +135,7 @@ export function deletionHandlers({ library, sharing, syncEngine, events, tray, p
     'clipboard:delete': (_asking, id) => deleteClips([id]),
     'clipboard:deleteMany': (_asking, ids) => deleteClips(ids),
     'clipboard:planDelete': (_asking, ids) => {
-      planDelete(ids)
+      library.planDelete(ids)
       return true
     },
 

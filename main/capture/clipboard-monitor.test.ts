@@ -247,6 +247,10 @@ describe('what is a new copy', () => {
     later()
     await copy('old')
     expect(stored()).toEqual([['old', 2], 'last'])
+    database.planDelete([database.getAllItems()[0]!.id]) // The shelf deletes it once that can't be taken back any more.
+    later()
+    await copy('old')
+    expect(stored()).toEqual([['old', 3], 'last'])
   })
 
   it('is the same file or folder after something in it was edited, however soon', async () => {

@@ -31,6 +31,7 @@ import * as images from './clips/image-files.ts'
 import * as thumbnails from './clips/lazy-thumbnails.ts'
 import * as memberships from './collections/memberships.ts'
 import { onFilesErased } from './deletion/erase-clips.ts'
+import { newestHash, planDelete, plannedDelete } from './deletion/planned-delete.ts'
 import * as bin from './deletion/recently-deleted.ts'
 import * as retention from './deletion/retention.ts'
 import * as preparation from './clips/row-preparation.ts'
@@ -145,7 +146,7 @@ export class ClipboardDatabase {
   readonly getItemsBefore = this.on(reads.getItemsBefore)
   readonly getItemsUsedSince = this.on(reads.getItemsUsedSince)
   readonly getAllItems = this.on(reads.getAllItems)
-  readonly newestHash = this.on(reads.newestHash)
+  readonly newestHash = this.on(newestHash)
   readonly isUnreadable = this.on(isUnreadable)
   readonly refuseUnreadable = this.on(refuseUnreadable)
   readonly getCaptionedImages = this.on(reads.getCaptionedImages)
@@ -181,6 +182,8 @@ export class ClipboardDatabase {
   // Recently Deleted, history clear and retention
   readonly softDeleteItem = (id: string) => bin.softDeleteItems(this.store, [id])
   readonly softDeleteItems = this.on(bin.softDeleteItems)
+  readonly planDelete = planDelete
+  readonly plannedDelete = plannedDelete
   readonly trashRowsForClear = this.on(bin.trashRowsForClear)
   readonly trashItemsByHash = this.on(bin.trashItemsByHash)
   readonly listRecentlyDeletedLocal = this.on(bin.listRecentlyDeletedLocal)

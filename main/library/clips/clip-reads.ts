@@ -53,11 +53,6 @@ export const getItemsBefore = (store: Store, { at, id = '' }: PlaceInHistory, li
 export const getItemsUsedSince = (store: Store, after: number, { at, id = '' }: PlaceInHistory, limit: number) =>
   items(store, `${BEHIND} AND updated_at > ? ${NEWEST_FIRST}`, at, id, after, limit)
 
-export const newestHash = (store: Store): string | undefined =>
-  store.get<{ hash: string }>(
-    'SELECT hash FROM clipboard_items WHERE deleted_at IS NULL ORDER BY updated_at DESC LIMIT 1',
-  )?.hash
-
 export const getAllItems = (store: Store, limit = 10_000) =>
   items(store, 'deleted_at IS NULL ORDER BY updated_at DESC LIMIT ?', limit)
 
