@@ -74,7 +74,7 @@ export function aiHandlers(services: AiServices) {
       const clip = library.getItem(itemId) ?? sharing.getItem(itemId)
       if (!clip) return refused('Item not found')
       if (isRecoveryCodeClip(clip.metadata)) return refused(RECOVERY_CODE_STAYS)
-      void track({ type: 'ai_action', platform: process.platform, action: action.slice(0, 48) })
+      void track({ type: 'ai_action', action })
       if (clip.type === 'image') return actOnPicture(clip, action, instruction)
       if (action === 'ocr') return refused('OCR only works on image clips.')
       const request = { action, text: clip.content, ...(instruction !== undefined && { instruction }) }

@@ -1,7 +1,6 @@
 /** What pages ask of the system and of the program's small services. */
 import { safeExternalUrl } from '../../packages/shared/external-urls.ts'
 import { folderPath } from '../../platform/folders.ts'
-import { saveOnboardingAnswers, trackEvent } from '../core/analytics.ts'
 import { addCrashBreadcrumb, recordError } from '../core/crash-reporting.ts'
 import { updateSettings } from '../core/settings-store.ts'
 import type { CoreServices } from '../services/core-services.ts'
@@ -65,12 +64,8 @@ export function appHandlers({ desktop, clipboard, expansion, pasteAutomation }: 
       if (typeof text === 'string' && text) await clipboard.runExclusively(() => clipboard.port.write({ text }))
       return { ok: true }
     },
-    'analytics:track': (_asking, event) => {
-      trackEvent(event)
-      return { ok: true }
-    },
     'onboarding:save': (_asking, answers) => {
-      void saveOnboardingAnswers({ ...answers, platform: 'desktop' })
+      void backend.saveOnboardingAnswers(answers)
       return { ok: true }
     },
   } satisfies Partial<RequestHandlers>

@@ -10,6 +10,7 @@ import type {
 } from '../../packages/shared/vellumate-api.ts'
 import type { AppInfo } from '../../platform/app.ts'
 import { callBackend, readBackendDocument } from '../core/backend-functions.ts'
+import { isBackendConfigured } from '../core/configuration.ts'
 import { getDeviceName } from '../core/device-identity.ts'
 import { getPendingReferral } from '../core/referral.ts'
 import { attempt } from './attempt.ts'
@@ -77,6 +78,14 @@ export const getMyAffiliate = () =>
 /** Tells of a new account and who invited it. */
 export const recordDesktopSignup = (displayName?: string) =>
   callBackend<void>('recordSignup', { displayName: displayName ?? null, ref: getPendingReferral() })
+
+/** Never rejects. */
+export async function saveOnboardingAnswers(answers: Record<string, unknown>): Promise<void> {
+  if (!isBackendConfigured) return
+  await callBackend('saveOnboardingAnswers', { ...answers, platform: 'desktop' }).catch((error: Error) =>
+    console.warn('[onboarding] the answers were not sent:', error.message),
+  )
+}
 
 /** Never rejects. */
 export async function getLaunchConfig(): Promise<LaunchConfig> {

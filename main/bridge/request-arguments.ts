@@ -137,7 +137,6 @@ const ARGUMENTS: ArgumentReaders = {
   'affiliates:recordSignup': [optional(text)],
   'affiliates:share': [asGiven],
   'affiliates:copy': [asGiven],
-  'analytics:track': [(value) => ({ ...anyRecord(value), type: text(anyRecord(value).type) })],
   'onboarding:save': [anyRecord],
   'app:getPath': [text],
 

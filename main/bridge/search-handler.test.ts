@@ -1,6 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { track } from '../core/analytics.ts'
-import { updateSettings } from '../core/settings-store.ts'
 import { textClip } from '../../test/library-fixture.ts'
 import { startCore, type TestCore } from '../../test/handler-fixture.ts'
 
@@ -64,13 +63,11 @@ it('lets the first answer stand when the refinement fails or its page is gone', 
 })
 
 it('counts a burst of searches as one', async () => {
-  core.library.upsertItem(textClip('coffee'))
-  updateSettings({ smartSearchEnabled: false })
   for (const query of ['tea', ' coffee']) await core.ask('clipboard:search', { query })
   await core.ask('clipboard:search', { query: '' })
   await vi.advanceTimersByTimeAsync(600)
-  expect(track).toHaveBeenCalledOnce()
-  expect(track).toHaveBeenCalledWith(expect.objectContaining({ action: 'fts', count: 1, queryLength: 7 }))
+  // Neither what was searched for nor what was found.
+  expect(track).toHaveBeenCalledExactlyOnceWith({ type: 'search_performed' })
 })
 
 it('looks for clips of other people where they are, if anybody shares', async () => {

@@ -57,13 +57,9 @@ export function createSearchHandler(services: SearchServices): RequestHandlers['
   }
 
   /** Of a burst of searches only the last one counts. */
-  function report(query: string, found: number): void {
+  function report(): void {
     clearTimeout(reportTimer)
-    reportTimer = setTimeout(() => {
-      const action = getSettings().smartSearchEnabled ? 'smart' : 'fts'
-      const platform = process.platform
-      void track({ type: 'search_performed', platform, action, count: found, queryLength: query.length })
-    }, REPORT_DELAY_MS)
+    reportTimer = setTimeout(() => void track({ type: 'search_performed' }), REPORT_DELAY_MS)
   }
 
   function searchShared(filters: SearchFilters, limit = PAGE_SIZE, offset = 0): ClipboardListItem[] {
@@ -88,7 +84,7 @@ export function createSearchHandler(services: SearchServices): RequestHandlers['
       refine({ asking, filters, limit: limit ?? PAGE_SIZE, requestId }).catch((error: Error) =>
         console.warn('[search] the first answer stands, it could not be refined:', error.message),
       )
-    report(filters.query, found.length)
+    report()
     return found
   }
 }

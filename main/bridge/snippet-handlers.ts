@@ -1,5 +1,4 @@
 import { expandSnippetVariables } from '../../packages/shared/snippet-variables.ts'
-import { track } from '../core/analytics.ts'
 import type { CoreServices } from '../services/core-services.ts'
 import type { RequestHandlers } from './bridge-transport.ts'
 
@@ -48,7 +47,6 @@ export function snippetHandlers(services: SnippetServices) {
       if (!snippet) return { ok: false, error: 'No snippet for that trigger' }
       const body = expandSnippetVariables(snippet.body, { clipboardText: await clipboardText() })
       await pasteHandlers.handleTextPaste(body, paste)
-      void track({ type: 'snippet_inserted', platform: process.platform, action: snippet.trigger.slice(0, 48) })
       return { ok: true, body, id: snippet.id }
     },
   } satisfies Partial<RequestHandlers>

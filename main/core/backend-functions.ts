@@ -46,11 +46,15 @@ interface Reply {
   error?: { status?: string; message?: string }
 }
 
-/** Calls one of the backend's functions and returns its result. */
+/** Calls one of the backend's functions, in the account's name, and returns its result. */
 export async function callBackend<Answer = unknown>(name: string, data: unknown = null): Promise<Answer> {
   if (!isBackendConfigured) throw new BackendError('not-configured', 'Vellumate’s cloud is not set up in this version.')
   return callFunction(`${FUNCTIONS_URL}/${name}`, session ? await session.token() : null, data)
 }
+
+/** Calls one without saying whose computer this is, for what the settings promise to send without the account. */
+export const callAnonymously = <Answer = unknown>(name: string, data: unknown = null): Promise<Answer> =>
+  callFunction(`${FUNCTIONS_URL}/${name}`, null, data)
 
 /** Without an answer it fails as "unavailable". */
 export async function callFunction<Answer>(url: string, token: string | null, data: unknown): Promise<Answer> {

@@ -8,6 +8,7 @@ import { programFolder } from '../../platform/folders.ts'
 import { emptyDataFolder } from '../../test/data-folder.ts'
 import type { CrashReport, SessionMarker } from './crash-reporting.ts'
 import { sanitizeRemoteText, stackFrames } from './crash-text.ts'
+import { getDeviceId, getDeviceName } from './device-identity.ts'
 import { processorTime } from '../../test/processor-time.ts'
 
 const dataFolder = emptyDataFolder()
@@ -69,6 +70,7 @@ test('errors are logged, and reported at most once a minute while the user allow
     ],
   })
   expect(reports[0]!.message).toMatch(/^TypeError: no \[file\]\n/)
+  for (const own of [getDeviceId(), getDeviceName()]) expect(JSON.stringify(reports[0])).not.toContain(own)
   expect(reports[0]!.frames[0]).toMatchObject({ file: 'main/core/crash-reporting.test.ts', inApp: true })
   expect(readLog('crash.log')).toMatch(
     /^\[\d{4}-.*Z\] \[before\]\nError: not sent\n[^]*\] \[second\]\nplain words\n\n$/,

@@ -5,11 +5,10 @@ import { dirname, join } from 'node:path'
 import { APP_VERSION } from '../../packages/shared/app-constants.ts'
 import type { AppInfo } from '../../platform/app.ts'
 import { appFolders } from '../../platform/folders.ts'
-import { track } from './analytics.ts'
-import { callBackend } from './backend-functions.ts'
+import { clientId } from './analytics.ts'
+import { callAnonymously } from './backend-functions.ts'
 import { CRASH_ENDPOINT, isBackendConfigured } from './configuration.ts'
 import { sanitizeRemoteText, stackFrames } from './crash-text.ts'
-import { getDeviceId, getDeviceName } from './device-identity.ts'
 import { writeWholeFile } from './whole-files.ts'
 
 export { sanitizeRemoteText } from './crash-text.ts'
@@ -110,14 +109,9 @@ function appendToLog(scope: string, error: unknown): void {
   })
 }
 
-function errorCodeFrom(error: unknown): string {
-  const code = typeof error === 'object' && error !== null && 'code' in error ? error.code : undefined
-  if (typeof code === 'string' && code) return code.slice(0, 64)
-  return error instanceof Error ? (error.name || 'Error').slice(0, 64) : 'unknown'
-}
-
 function systemFacts() {
-  const deviceId = getDeviceId()
+  // The account knows this device by another id, and neither report may lead to the account.
+  const deviceId = clientId()
   return {
     sessionId,
     installId: deviceId,
@@ -147,7 +141,6 @@ function crashReport(scope: string, error: unknown, options: RecordErrorOptions,
     osVersion: release(),
     architecture: process.arch,
     runtime: versions.map(([name, version]) => `${name} ${version}`).join('; '),
-    deviceName: getDeviceName(),
     occurredAt,
     safeMode: isSafeMode,
   }
@@ -172,20 +165,18 @@ function sendReport(scope: string, error: unknown, options: RecordErrorOptions, 
   // Also when sending fails: a program that fails in a loop must not knock in one.
   lastReportAt = now
   const report = crashReport(scope, error, options, occurredAt)
-  const sending = CRASH_ENDPOINT ? post(CRASH_ENDPOINT, report) : callBackend('reportCrash', report)
+  const sending = CRASH_ENDPOINT ? post(CRASH_ENDPOINT, report) : callAnonymously('reportCrash', report)
   sending.catch(() => {})
 }
 
 function reportHealth(state: 'started' | 'healthy' | 'ended'): void {
   if (!isReporting || !isBackendConfigured) return
-  callBackend('reportSessionHealth', { ...systemFacts(), state }).catch(() => {})
+  quietly(() => void callAnonymously('reportSessionHealth', { ...systemFacts(), state }).catch(() => {}))
 }
 
 /** The sink for failures that nobody expected. Never throws. */
 export function recordError(scope: string, error: unknown, options: RecordErrorOptions = {}): void {
   quietly(() => appendToLog(scope, error))
-  const code = `${scope}:${errorCodeFrom(error)}`.slice(0, 64)
-  void track({ type: 'app_error', platform: process.platform, code })
   addCrashBreadcrumb('system', 'error_recorded', scope)
   quietly(() => sendReport(scope, error, options))
 }

@@ -158,7 +158,6 @@ export class ClipboardDatabase {
   readonly getHashForId = this.on(records.getHashForId)
   readonly getAllItemIds = this.on(reads.getAllItemIds)
   readonly eachItemId = this.on(reads.eachItemId)
-  readonly countItemsSince = this.on(reads.countItemsSince)
   readonly countActiveItems = this.on(reads.countActiveItems)
   readonly getStats = this.on(reads.getStats)
   readonly getDeviceFacets = this.on(facets.getDeviceFacets)

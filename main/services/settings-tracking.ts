@@ -1,5 +1,4 @@
 import type { AppSettings } from '../../packages/shared/app-settings.ts'
-import { track } from '../core/analytics.ts'
 import { addCrashBreadcrumb } from '../core/crash-reporting.ts'
 
 /** What the program remembers for itself; no choice of the user's. */
@@ -37,13 +36,12 @@ export function settingsChangeKeysToTrack(
   return keys
 }
 
-/** Says which settings people change, never to what. */
+/** Leaves word for crash reports which settings were changed, never to what. */
 export function createSettingsTracking() {
   const lastTracked = new Map<string, number>()
   return (before: AppSettings, partial: Partial<AppSettings>, now = Date.now()): void => {
     for (const key of settingsChangeKeysToTrack(before, partial, lastTracked, now)) {
       addCrashBreadcrumb('app', 'settings_changed', key)
-      void track({ type: 'settings_changed', platform: process.platform, action: key.slice(0, 48) })
     }
   }
 }

@@ -5,7 +5,6 @@ import {
 } from '../../packages/shared/quick-paste-accelerators.ts'
 import type { AppSettings } from '../../packages/shared/app-settings.ts'
 import type { Desktop } from '../../platform/desktop.ts'
-import { track } from '../core/analytics.ts'
 import { Limiter } from '../core/limiter.ts'
 import { getSettings } from '../core/settings-store.ts'
 import { overlayLog } from '../core/overlay-log.ts'
@@ -33,12 +32,11 @@ const NO_SLOTS: QuickPasteRegistration = { ok: 0, failed: [] }
 
 type Kind = 'overlay' | 'quick-paste' | 'paste-queue'
 
-/** What a key of ours does, and how log and usage figures name it. */
+/** What a key of ours does, and how the log names it. */
 interface Press {
   /** As the user reads it. */
   purpose: string
   line: string
-  action: string
   act: () => void
 }
 
@@ -86,7 +84,6 @@ export function createGlobalShortcuts({ desktop, overlay }: GlobalShortcutsDeps)
     const press = held.get(accelerator)
     if (!press) return
     overlayLog(press.line)
-    void track({ type: 'shortcut_used', platform, action: press.action })
     press.act()
   })
 
@@ -132,7 +129,6 @@ export function createGlobalShortcuts({ desktop, overlay }: GlobalShortcutsDeps)
     const ok = await hold('overlay', accelerator, {
       purpose: 'Show the clipboard history',
       line: `shortcut callback fired: ${accelerator}`,
-      action: 'toggle_overlay',
       act: () => void overlay.toggleOverlay(getSettings()),
     })
     const isRegistered = ok && !(await isLost([accelerator]))
@@ -145,7 +141,6 @@ export function createGlobalShortcuts({ desktop, overlay }: GlobalShortcutsDeps)
     const ok = await hold('paste-queue', accelerator, {
       purpose: 'Paste the next clip of the queue',
       line: `paste-queue shortcut fired: ${accelerator}`,
-      action: 'paste_queue_next',
       act: () => onQueueNext(),
     })
     note(accelerator, `registerPasteQueueShortcut(${accelerator}) → ok=${ok}`)
@@ -156,7 +151,6 @@ export function createGlobalShortcuts({ desktop, overlay }: GlobalShortcutsDeps)
     const ok = await hold('quick-paste', accelerator, {
       purpose: `Paste clip ${slot}`,
       line: `quick-paste shortcut fired: slot ${slot} (${accelerator})`,
-      action: `quick_paste_${slot}`,
       act: () => onSlot(slot),
     })
     note(accelerator, `registerQuickPaste(${accelerator}) → ok=${ok}`)

@@ -3,7 +3,6 @@ import { compareVersions } from '../../packages/shared/compare-versions.ts'
 import { platformDisplayName } from '../../packages/shared/device-filters.ts'
 import type { UpdateState } from '../../packages/shared/vellumate-api.ts'
 import type { Desktop } from '../../platform/desktop.ts'
-import { track } from '../core/analytics.ts'
 import { UPDATE_FEED_URL, UPDATE_MANIFEST_URL } from '../core/configuration.ts'
 import { getSettings } from '../core/settings-store.ts'
 import { downloadInstaller, fetchManifest } from './update-manifest.ts'
@@ -71,11 +70,6 @@ export function createUpdateChecker({
     if (dialogs.noticesSupported) void dialogs.notify({ title, body, onClick })
   }
 
-  function found(version: string): void {
-    void track({ type: 'update_available', platform, action: version })
-    void startDownload()
-  }
-
   /** An update that the system's updater has ready stays installable, whatever a later check answers. */
   const isReadyInSystem = () => state.downloaded && installer === null
 
@@ -91,7 +85,7 @@ export function createUpdateChecker({
         checkedAt: Date.now(),
         canBackgroundUpdate: true,
       })
-      found(version)
+      void startDownload()
     })
     updater.on('none', ({ version }) =>
       change({
@@ -161,7 +155,7 @@ export function createUpdateChecker({
         canBackgroundUpdate: isReady,
         downloaded: isReady || installer !== null,
       })
-      if (isNewer) found(version)
+      if (isNewer) void startDownload()
       else if (manual && !isReady) notify('Vellumate', "You're up to date.")
     } catch (error) {
       state = { ...state, checkedAt: Date.now(), checkFailed: true }

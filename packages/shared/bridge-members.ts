@@ -193,9 +193,6 @@ export const BRIDGE_MEMBERS = {
     share: ask('affiliates:share'),
     copy: ask('affiliates:copy'),
   },
-  analytics: {
-    track: ask('analytics:track'),
-  },
   onboarding: {
     save: ask('onboarding:save'),
   },

@@ -157,12 +157,6 @@ export interface BreadcrumbPayload {
   detail?: string
 }
 
-/** One usage event; unknown fields are ignored by the core. */
-export interface AnalyticsEventInput {
-  type: string
-  [field: string]: unknown
-}
-
 /** What a new user told of themselves; the wizard's choices define the ids. */
 export interface OnboardingAnswers {
   name?: string
@@ -380,7 +374,6 @@ export interface BridgeNamespaces {
     share: Ask<[text: string], { ok: true }>
     copy: Ask<[text: string], { ok: true }>
   }
-  analytics: { track: Ask<[event: AnalyticsEventInput], { ok: true }> }
   onboarding: { save: Ask<[answers: Record<string, unknown>], { ok: true }> }
   app: {
     getPath: Ask<[name: string], string>

@@ -17,19 +17,14 @@ async function openWizard(options: Options = {}) {
     ...options,
     settings: { hasOnboarded: false, ...options.settings },
   })
-  const { page, core } = opened
+  const { page } = opened
   const press = (name: string) => page.getByRole('button', { name, exact: true }).click()
   const isAt = (step: string) => page.locator(`[data-step="${step}"]`).waitFor()
-  const reported = () =>
-    core.callsOf('analytics:track').map(([event]) => {
-      const { type, stepId } = event as { type: string; stepId?: string }
-      return stepId ? `${type} ${stepId}` : type
-    })
-  return { ...opened, press, isAt, reported }
+  return { ...opened, press, isAt }
 }
 
 test('leads by Enter alone from the welcome to the shelf, and pastes nothing on the way', async () => {
-  const { page, core, push, isAt, reported, problems, close } = await openWizard({ app: { hasAccounts: false } })
+  const { page, core, push, isAt, problems, close } = await openWizard({ app: { hasAccounts: false } })
   const enter = () => page.keyboard.press('Enter')
   await isAt('welcome')
   await enter()
@@ -67,8 +62,6 @@ test('leads by Enter alone from the welcome to the shelf, and pastes nothing on 
   ])
   await expect.poll(() => core.callsOf('overlay:restoreBounds')).toHaveLength(1)
   expect(core.callsOf('clipboard:paste')).toEqual([])
-  expect(reported().slice(0, 3)).toEqual(['onboard_start welcome', 'onboard_step welcome', 'onboard_step climax'])
-  expect(reported().at(-1)).toBe('onboard_complete')
   expect(problems).toEqual([])
   await close()
 })
@@ -205,14 +198,7 @@ test('a preview changes nothing, and ends at once for an account that is no admi
   await isAt('prime_value')
   await push('sync:state', { ...admin, isAdmin: false })
   await page.locator('.clip-card').first().waitFor()
-  for (const channel of [
-    'analytics:track',
-    'onboarding:save',
-    'settings:update',
-    'startup:set',
-    'shortcuts:try',
-    'sync:getGoogleTokens',
-  ])
+  for (const channel of ['onboarding:save', 'settings:update', 'startup:set', 'shortcuts:try', 'sync:getGoogleTokens'])
     expect(core.callsOf(channel)).toEqual([])
   await close()
 })

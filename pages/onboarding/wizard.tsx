@@ -31,9 +31,6 @@ import './wizard.css'
 
 const FADE_MS = 180
 
-const report = (type: string, fields: object = {}) =>
-  void core().analytics.track({ type, ...fields, platform: 'desktop' })
-
 /** The answers as the account keeps them: what was not answered is null. */
 const saved = (answers: OnboardingAnswers) => ({
   name: answers.name ?? null,
@@ -140,14 +137,6 @@ function Wizard({ settings }: { settings: AppSettings }) {
   const step = steps[index] ?? steps[0]!
   const { shown, isLeaving } = useFading(step)
 
-  const reportedId = steps[index] ?? `step_${index}`
-  useEffect(() => {
-    if (isPreview) return
-    const fields = { stepId: reportedId, stepIndex: index }
-    if (index === 0) report('onboard_start', fields)
-    report('onboard_step', fields)
-  }, [isPreview, reportedId, index])
-
   const mayPreview = sync?.isAdmin !== false
   useEffect(() => {
     if (isPreview && !mayPreview) exitOnboardingPreview()
@@ -165,7 +154,6 @@ function Wizard({ settings }: { settings: AppSettings }) {
     if (isPreview) return exitOnboardingPreview()
     if (isFinishing.current) return
     isFinishing.current = true
-    report('onboard_complete')
     void core().onboarding.save(saved(answers))
     try {
       const stored = await core().settings.update({ hasOnboarded: true })
@@ -178,11 +166,6 @@ function Wizard({ settings }: { settings: AppSettings }) {
     } finally {
       isFinishing.current = false
     }
-  }
-
-  function skipTour() {
-    report('onboard_step', { stepId: 'skip_all', stepIndex: index })
-    void finish()
   }
 
   const isLast = step === 'done' || step === 'prime_value'
@@ -237,7 +220,7 @@ function Wizard({ settings }: { settings: AppSettings }) {
         answers={answers}
         isPreview={isPreview}
         onBack={() => go(-1)}
-        onSkipTour={skipTour}
+        onSkipTour={() => void finish()}
         onSkip={() => (isPreview && step === 'everywhere' ? jumpPreview('sync', 'profile') : go(1))}
         onPrimary={goOn}
       />

@@ -146,10 +146,6 @@ export async function* eachItemId(store: Store): AsyncGenerator<string> {
   }
 }
 
-const count = (store: Store, where: string, ...values: SqlValue[]) =>
-  store.get<{ count: number }>(`SELECT count(*) AS count FROM clipboard_items WHERE ${where}`, ...values)!.count
-
-export const countItemsSince = (store: Store, since: number) => count(store, 'created_at >= ?', since)
 export const countActiveItems = (store: Store) => countSmart(store, {})
 
 /** The clips behind the numbered quick-paste shortcuts, whole: those that `mayPasteUnseen` allows. */

@@ -31,9 +31,7 @@ test('lists see live clips in their order, reads by id see the bin as well', () 
   expect(library.getItem('binned')).not.toBeNull()
   expect(ids(library.getItemsByIds(['a', 'binned', 'gone'])).toSorted()).toEqual(['a', 'binned'])
   expect(ids(library.getListItemsByIds(['d', 'binned', 'a'], { query: '' }))).toEqual(['d', 'a'])
-  expect([library.countActiveItems(), library.countItemsSince(T + 3), library.getAllItemIds().length]).toEqual([
-    4, 2, 5,
-  ])
+  expect([library.countActiveItems(), library.getAllItemIds().length]).toEqual([4, 5])
 
   add(RECOVERY_CLIP_ID, T + 5, { isPinned: true })
   add('forged', T + 6, { isPinned: true, hash: unprovenHash('forged') })

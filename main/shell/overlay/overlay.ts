@@ -169,7 +169,7 @@ export function createOverlay({ desktop, events, updates, pasteTurns }: OverlayD
     events.toOverlay('overlay:visibility', true)
     updates.requestBackgroundUpdateCheck()
     void verifyOverlayPainted(window, settings)
-    void track({ type: 'overlay_open', platform })
+    void track({ type: 'overlay_open' })
 
     // The page draws the first steps then, which do not fit into the shelf's strip.
     if (!settings.hasOnboarded && shape !== 'onboarding') return showPanel('onboarding', settings)
@@ -189,7 +189,6 @@ export function createOverlay({ desktop, events, updates, pasteTurns }: OverlayD
     // The paste keystroke comes before the slide has ended.
     void window.yieldFocus()
     if (isMac) void window.setClickThrough(true, true)
-    void track({ type: 'overlay_close', platform })
     void leave(window)
   }
 

@@ -2,7 +2,6 @@ import { setTimeout as wait } from 'node:timers/promises'
 import type { Desktop } from '../../../platform/desktop.ts'
 import type { PasteAnswer, PasteKeys } from '../../../platform/keyboard.ts'
 import type { PageEvents } from '../../services/page-events.ts'
-import { track } from '../../core/analytics.ts'
 import { markCrashSessionClean } from '../../core/crash-reporting.ts'
 import { systemTools, type Tools } from '../../core/processes.ts'
 import { overlayLog } from '../../core/overlay-log.ts'
@@ -182,7 +181,6 @@ export function createPasteAutomation({ desktop, events, tools = systemTools }: 
   async function paste(): Promise<void> {
     if (await pressPasteKeys(await waitForFreeKeys())) return
     overlayLog('simulatePaste failed: the keystroke could not be sent')
-    void track({ type: 'app_error', platform, code: 'paste_automation_failed' })
     notifyPasteFailed()
   }
 
@@ -201,7 +199,6 @@ export function createPasteAutomation({ desktop, events, tools = systemTools }: 
       notifyPasteFailed()
       return
     }
-    void track({ type: 'clipboard_paste', platform })
     if (platform === 'darwin' || platform === 'win32' || platform === 'linux') await paste()
   }
 

@@ -3,7 +3,6 @@ import type { HookedKey } from '../../../platform/keyboard.ts'
 import type { Desktop } from '../../../platform/desktop.ts'
 import type { SharedClipboard } from '../../capture/clipboard/shared-clipboard.ts'
 import { writeToClipboard } from '../../capture/clipboard/write-clipboard.ts'
-import { track } from '../../core/analytics.ts'
 import { addCrashBreadcrumb, isCrashSafeMode, recordError } from '../../core/crash-reporting.ts'
 import { getSettings } from '../../core/settings-store.ts'
 import type { ClipboardDatabase } from '../../library/clipboard-database.ts'
@@ -75,7 +74,6 @@ export function createTextExpansion(deps: TextExpansionDeps) {
         await pasteAutomation.simulateBackspaces(count)
         await pasteAutomation.simulatePaste()
       }
-      void track({ type: 'text_expansion_fired', platform: process.platform })
     } finally {
       await held?.release()
     }

@@ -3,7 +3,6 @@ import { basename } from 'node:path'
 import { safeExternalUrl } from '../../../packages/shared/external-urls.ts'
 import type { Desktop } from '../../../platform/desktop.ts'
 import type { DesktopWindow } from '../../../platform/windows.ts'
-import { track } from '../../core/analytics.ts'
 import { addCrashBreadcrumb, markCrashSessionClean, recordError } from '../../core/crash-reporting.ts'
 import { getSettings } from '../../core/settings-store.ts'
 import { searchContextEnricher } from '../../library/ai/search-context-enricher.ts'
@@ -35,7 +34,6 @@ function prepareNewWindow(window: DesktopWindow, { overlay, settingsWindow }: Ru
 function shutDown(running: Running): void {
   overlayConsoleLog('will-quit fired')
   markCrashSessionClean()
-  void track({ type: 'app_background', platform: process.platform })
   void running.shortcuts?.pauseAllShortcuts()
   running.monitor?.stop()
   running.updates?.stopUpdateChecker()
@@ -86,7 +84,6 @@ export function answerLaunches(desktop: Desktop, { overlay, shortcuts }: CoreSer
     void shortcuts.reregisterShortcutIfLost()
     const window = overlay.getOverlayWindow()
     if (!window || window.isDestroyed) return void overlay.showOverlay(getSettings())
-    void track({ type: 'app_foreground', platform: process.platform })
     app.focusApp()
     if (overlay.isOverlayVisible()) void window.focus()
     else void overlay.showOverlay(getSettings())

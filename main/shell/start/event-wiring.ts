@@ -2,7 +2,6 @@
 import { toListItem } from '../../../packages/shared/list-item.ts'
 import { shouldDropTransientPredecessor } from '../../../packages/shared/capture-policy.ts'
 import type { ClipboardItem, ClipType } from '../../../packages/shared/clip.ts'
-import { track } from '../../core/analytics.ts'
 import { fetchImageAsDataUrl } from '../../capture/link-previews.ts'
 import { getSettings } from '../../core/settings-store.ts'
 import { imageCaptioner } from '../../library/ai/image-captioner.ts'
@@ -22,9 +21,6 @@ interface RecentCapture {
 
 /** A page takes clips out of its list one by one: beyond this many, it reads the list again. */
 const MAX_NAMED = 500
-
-const copyKind = (type: ClipType) =>
-  type === 'image' ? 'image' : type === 'file' ? 'files' : type === 'url' ? 'link' : 'text'
 
 /** One line for each clip that is kept, written when its source is known or does not come; never with its content. */
 function createCaptureLog() {
@@ -93,7 +89,6 @@ export function createCaptureHandler(services: CoreServices, pushes: CloudPushSc
     currentClip.setCurrentClipboardId(clip.id)
     tray.refreshTrayMenu()
     embeddingService.scheduleIndex(undefined, clip.id)
-    void track({ type: 'clipboard_copy', platform: process.platform, kind: copyKind(clip.type) })
     if (!isEcho) syncEngine.noteCopy(clip)
     // A copy from an application that the user excludes must not leave the device before that is known.
     if (isPushed) pushes.scheduleSyncPush(clip, { handoff: true, wait: SOURCE_WAIT_MS })

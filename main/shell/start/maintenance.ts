@@ -2,7 +2,6 @@
 import { join } from 'node:path'
 import { APP_VERSION } from '../../../packages/shared/app-constants.ts'
 import { versionGte } from '../../../packages/shared/compare-versions.ts'
-import { track } from '../../core/analytics.ts'
 import { markCrashSessionClean } from '../../core/crash-reporting.ts'
 import { getSettings } from '../../core/settings-store.ts'
 import { runBackgroundIntegrityCheck } from '../../library/upkeep/database-health.ts'
@@ -34,10 +33,7 @@ export async function checkIntegrity({ desktop, library }: Pick<Services, 'deskt
   const isSound = await runBackgroundIntegrityCheck(library.path, ({ restoredFrom, isRepaired }) => {
     const outcome = isRepaired ? 'the search index is rebuilt' : `restored from ${restoredFrom ?? 'none'}`
     overlayConsoleLog(`background integrity check FAILED; ${outcome} — relaunching`)
-    if (!isRepaired) {
-      void track({ type: 'app_error', platform: process.platform, code: 'db_restored_from_backup_bg' })
-      markDone(RESTORED_NOTICE, restoredFrom ? 'restored' : 'unrecoverable')
-    }
+    if (!isRepaired) markDone(RESTORED_NOTICE, restoredFrom ? 'restored' : 'unrecoverable')
     markCrashSessionClean()
     desktop.app.relaunch()
     desktop.app.exit(0)
@@ -68,7 +64,6 @@ async function runDeferredMaintenance(services: Services): Promise<void> {
 function probeDecryption({ desktop, library }: Services): void {
   const { sampled, failed } = library.probeDecryptHealth()
   if (sampled < MIN_PROBED || failed * 2 <= sampled) return
-  void track({ type: 'app_error', platform: process.platform, code: 'decrypt_key_mismatch', count: failed })
   void desktop.dialogs.messageBox({
     type: 'warning',
     title: 'Vellumate encryption issue',

@@ -1,6 +1,5 @@
 import { dirname, join } from 'node:path'
 import { appFolders } from '../../../platform/folders.ts'
-import { track } from '../../core/analytics.ts'
 import { addCrashBreadcrumb, recordError } from '../../core/crash-reporting.ts'
 import { howSettingsWereFound, keepHistoryUntilChosen } from '../../core/settings-store.ts'
 import { forgetPullCursors } from '../../core/sync-progress.ts'
@@ -131,8 +130,6 @@ export async function openLibrary(
   if (isRecovered || library.getStats().totalItems === 0) forgetPullCursors()
   if (isRecovered) {
     const isFresh = unrecoverable || earlier === 'unrecoverable'
-    const code = isFresh ? 'db_corrupt_unrecoverable' : 'db_restored_from_backup'
-    if (!earlier) void track({ type: 'app_error', platform: process.platform, code })
     void desktop.dialogs.messageBox({
       type: 'warning',
       title: 'Vellumate database recovered',

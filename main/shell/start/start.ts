@@ -12,7 +12,7 @@ import { createSettingsChanges, type SettingsChanges } from '../../services/sett
 import { configureMonitor } from '../../services/settings-effects.ts'
 import { registerClipMediaScheme } from '../../capture/sources/clip-media-scheme.ts'
 import { applyFastScreenshotCapture, isFastScreenshotCaptureActive } from '../../capture/folder-watchers.ts'
-import { track, trackLaunchLifecycle } from '../../core/analytics.ts'
+import { track } from '../../core/analytics.ts'
 import { SIGN_IN_HOSTS } from '../../core/configuration.ts'
 import {
   addCrashBreadcrumb,
@@ -138,7 +138,7 @@ async function prepare(desktop: Desktop, args: readonly string[]): Promise<void>
   tryReferral(() => captureReferralFromArgv(args))
   app.hideDock()
   app.keepRunning()
-  void track({ type: 'app_launch', platform: app.info.platform, count: Math.round(Date.now() - app.info.startedAt) })
+  void track({ type: 'app_launch' })
   await startRendererServer()
   serveClipMedia(desktop)
   overlayConsoleLog('step: renderer server ready')
@@ -160,7 +160,6 @@ function tidyLibrary({ library, events, syncEngine }: CoreServices): void {
     (purged) => purged.length > 0 && overlayConsoleLog(`purged ${purged.length} expired trash items`),
     (error: Error) => overlayConsoleLog(`trash purge failed: ${error.message}`),
   )
-  trackLaunchLifecycle(library.countItemsSince(Date.now() - DAY_MS))
   library.retryFailedThumbnails().catch((error: Error) => console.warn('[thumbnails] not tried again:', error.message))
   library.backfillProvenance(() => library.backfillSearchContext())
   tidyKeptFiles({ syncEngine })

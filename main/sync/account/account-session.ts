@@ -1,5 +1,4 @@
 import { SIGNED_OUT_STATE } from '../../../packages/shared/sync-records.ts'
-import { track } from '../../core/analytics.ts'
 import { setBackendSession } from '../../core/backend-functions.ts'
 import { CLOUD_STAND_IN, FIREBASE_CONFIG, sessionTokenUrl } from '../../core/configuration.ts'
 import { openKeyringForAccount } from '../../core/keyring.ts'
@@ -184,11 +183,8 @@ export function createAccountSession(context: SessionContext, { configuration, s
     return signingIn
   }
 
-  const tellSignIn = ({ uid }: CloudUser) => void track({ type: 'sign_in', platform: process.platform, uid })
-
   async function welcomeByPassword(signedIn: CloudUser, password: string): Promise<void> {
     const { encryption, engine } = context
-    tellSignIn(signedIn)
     await registerDevice(signedIn.uid)
     if ((await encryption.unlockPasswordWrapper(signedIn.uid, password)) && getSettings().cloudSyncEnabled) {
       await engine.enable()
@@ -199,7 +195,6 @@ export function createAccountSession(context: SessionContext, { configuration, s
   }
 
   async function welcomeByProvider(signedIn: CloudUser, started: Cloud): Promise<void> {
-    tellSignIn(signedIn)
     await ensureProfileDoc(started, signedIn, false)
     await registerDevice(signedIn.uid)
     await context.engine.enable()
