@@ -78,7 +78,7 @@ export function* writtenClips(count: number, now: number, thumbnails = [NO_PICTU
     }
     const preview = type === 'image' ? 'Image' : type === 'file' ? names[0]! : content.slice(0, 200)
     const sourceApp = pick(APPS)
-    metadata.searchContext = buildHeuristicSearchContext({ type, preview, metadata, sourceApp, createdAt: at })
+    metadata.searchContext = buildHeuristicSearchContext({ type, preview, metadata, sourceApp })
     const hash = type === 'image' ? `dhash:${i.toString(16).padStart(16, '0')}` : undefined
     yield {
       type,

@@ -47,6 +47,15 @@ it('keeps what the library found, whatever kind of clip the words name', async (
   expect(refined()).toEqual([{ requestId: 1, items: [expect.objectContaining({ title: 'code of the front door' })] }])
 })
 
+it('looks only for what stands beside a time by its meaning', async () => {
+  core.embeddingService.isReady.mockReturnValue(true)
+  for (const [place, query] of ['last week', 'the train from last week'].entries()) {
+    await core.ask('clipboard:search', { query }, 10, 0, place + 1)
+    await vi.advanceTimersByTimeAsync(300)
+  }
+  expect(core.embeddingService.semanticMatches.mock.calls).toEqual([['train', expect.anything(), 200]])
+})
+
 it('lets the first answer stand when the refinement fails or its page is gone', async () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
   core.embeddingService.isReady.mockReturnValue(true)

@@ -5,6 +5,7 @@ import type { SearchFilters } from '../../packages/shared/search-filters.ts'
 import type { DesktopWindow } from '../../platform/windows.ts'
 import { track } from '../core/analytics.ts'
 import { getSettings } from '../core/settings-store.ts'
+import { parseSearchQuery } from '../library/search/query-language.ts'
 import type { CoreServices } from '../services/core-services.ts'
 import type { RequestHandlers } from './bridge-transport.ts'
 
@@ -46,8 +47,10 @@ export function createSearchHandler(services: SearchServices): RequestHandlers['
     const isWanted = () => tracker.isLatest(requestId) && !asking.isDestroyed
     await new Promise((resolve) => setTimeout(resolve, SEARCH_REFINE_DELAY_MS))
     if (!isWanted()) return
-    const query = filters.query.trim()
-    const byMeaning = embeddingService.semanticMatches(query, filters, REFINED_FROM)
+    const { original, words, timeRange } = parseSearchQuery(filters.query)
+    // All clips of a time are found already, newest first.
+    if (timeRange && !words) return
+    const byMeaning = embeddingService.semanticMatches(timeRange ? words : original, filters, REFINED_FROM)
     const byWords = library.smartSearch(filters, REFINED_FROM, 0)
     const matches = await byMeaning
     if (!isWanted()) return

@@ -21,24 +21,25 @@ export const narrowed = (
 /**
  * The rowids of one page of live clips, newest first. They are chosen from the entries of `idx_items_live`, which
  * holds every column that lists filter by; a join starts from the few clips that it names instead, and so does a
- * caller that names `few` itself.
+ * caller that names `few` itself. Clips that were used again after `until` stand where they were before.
  */
 export function selectPage(
   store: Store,
   { join, conditions, values }: Selection,
   limit: number,
   offset = 0,
-  { few = false } = {},
+  { few = false, until }: { few?: boolean; until?: number } = {},
 ): number[] {
   const index = few ? 'NOT INDEXED' : join ? '' : 'INDEXED BY idx_items_live'
   const where = ['clipboard_items.deleted_at IS NULL', ...conditions].join(' AND ')
+  const time = until === undefined ? 'clipboard_items.updated_at' : 'iif(updated_at > ?, created_at, updated_at)'
   return store
     .statement(
       `SELECT clipboard_items.rowid FROM clipboard_items ${index} ${join} WHERE ${where}
-       ORDER BY clipboard_items.updated_at DESC LIMIT ? OFFSET ?`,
+       ORDER BY ${time} DESC LIMIT ? OFFSET ?`,
     )
     .pluck()
-    .all(...values, limit, offset) as number[]
+    .all(...values, ...(until === undefined ? [] : [until]), limit, offset) as number[]
 }
 
 type PageRow = ClipRow & { rowid: number }

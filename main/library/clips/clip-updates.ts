@@ -9,9 +9,6 @@ import { forgetMovedTexts, openTexts, sealTexts, type ClipTexts } from '../store
 import { withSearchContext } from './search-context.ts'
 import type { Store } from '../store/store.ts'
 
-export const contextualMetadata = (row: StoredClip, { preview }: ClipTexts, metadata: ItemMetadata): ItemMetadata =>
-  withSearchContext({ type: row.type, preview, sourceApp: row.source_app, createdAt: row.created_at, metadata })
-
 /**
  * Stores a clip's metadata together with every column that follows from it. Marks of pictures and videos are only
  * ever added: files that arrive later make a clip one, their going does not.
@@ -23,7 +20,8 @@ export function storeMetadata(
   found: ItemMetadata,
   others: Partial<ClipColumns> = {},
 ): StoredClip {
-  const metadata = contextualMetadata({ ...row, ...others }, texts, found)
+  const sourceApp = others.source_app ?? row.source_app
+  const metadata = withSearchContext({ type: row.type, preview: texts.preview, sourceApp, metadata: found })
   const content = row.type === 'image' ? '' : contentOf(store, row.id)
   const media = mediaColumns(row.type, content, texts, metadata)
   const sealed = sealTexts(store, texts, metadata)

@@ -4,23 +4,22 @@ import { buildHeuristicSearchContext, parseEnrichResponse, searchContextText } f
 import { extractSearchableText, searchableBodyText } from './searchable-text.ts'
 import { processorTime } from '../../../test/processor-time.ts'
 
-const SATURDAY_NIGHT = new Date(2026, 0, 17, 22, 30).getTime()
 const contextOf = (metadata: ItemMetadata, type: ClipType = 'text', sourceApp: string | null = null, preview = '') =>
-  buildHeuristicSearchContext({ type, preview, metadata, sourceApp, createdAt: SATURDAY_NIGHT }, 7)
+  buildHeuristicSearchContext({ type, preview, metadata, sourceApp }, 7)
 
 describe('the context that is built here', () => {
-  it('says where and when a clip was copied', () => {
+  it('says where a clip was copied', () => {
     expect(contextOf({ deviceName: 'Desk', devicePlatform: 'darwin' }, 'text', 'slack')).toEqual({
       version: 1,
       generatedAt: 7,
       source: 'heuristic',
-      keywords: ['slack', 'Desk', 'darwin', 'mac', 'macos', 'saturday', 'night', 'weekend'],
+      keywords: ['slack', 'Desk', 'darwin', 'mac', 'macos'],
       facets: { apps: ['Slack'] },
     })
     const page = { sourceUrl: 'https://www.example.com/x', sourceWindowTitle: 'Shot - Flameshot', pageTitle: 'A page' }
     expect(contextOf(page)).toMatchObject({
       topics: ['screenshot'],
-      keywords: ['screenshot', 'saturday', 'night', 'weekend', 'Shot - Flameshot', 'A page', 'example.com'],
+      keywords: ['screenshot', 'Shot - Flameshot', 'A page', 'example.com'],
     })
   })
 

@@ -1,7 +1,6 @@
 import type { ClipboardItem, ItemMetadata, SearchContext, SearchContextFacets } from '../../../packages/shared/clip.ts'
 import { cutText } from '../../../packages/shared/cut-text.ts'
 import { imageExifSearchText, looksLikeScreenshotSource } from '../../../packages/shared/image-exif.ts'
-import { WEEKDAYS } from '../../../packages/shared/mentioned-dates.ts'
 import { joinTexts, recordOf, textOf, textsOf } from '../../../packages/shared/metadata-values.ts'
 import { normalizeSourceApp } from './source-app-names.ts'
 
@@ -9,20 +8,13 @@ export const SEARCH_CONTEXT_VERSION = 1
 const MOST_KEYWORDS = 24
 
 /** What a context is built from: a clip that may still be on its way into the library. */
-type ContextualClip = Pick<ClipboardItem, 'type' | 'preview' | 'metadata'> &
-  Partial<Pick<ClipboardItem, 'sourceApp' | 'createdAt'>>
+type ContextualClip = Pick<ClipboardItem, 'type' | 'preview' | 'metadata'> & Partial<Pick<ClipboardItem, 'sourceApp'>>
 
 const PLATFORM_WORDS: Readonly<Record<string, string[]>> = {
   darwin: ['mac', 'macos'],
   win32: ['windows', 'pc'],
   ios: ['iphone', 'ipad'],
   android: ['android'],
-}
-
-function timeOfDay(hour: number): string {
-  if (hour < 12) return 'morning'
-  if (hour < 17) return 'afternoon'
-  return hour < 21 ? 'evening' : 'night'
 }
 
 function hostOf(url: string): string {
@@ -77,11 +69,10 @@ function gistOf({ type, preview, metadata }: ContextualClip, app: string | null)
 
 const distinct = (texts: readonly string[]) => [...new Set(texts.filter(Boolean))]
 
-/** What is known of a clip without reading it: where, when and on which device it was copied, and what it is. */
+/** What is known of a clip without reading it: where and on which device it was copied, and what it is. */
 export function buildHeuristicSearchContext(clip: ContextualClip, now = Date.now()): SearchContext {
   const { metadata } = clip
   const app = normalizeSourceApp(clip.sourceApp || textOf(metadata.sourceApp))
-  const copied = new Date(clip.createdAt || now)
   const exif = recordOf(metadata.imageExif)
   const provenance = recordOf(metadata.provenance)
   const sender = recordOf(provenance.sender)
@@ -99,9 +90,6 @@ export function buildHeuristicSearchContext(clip: ContextualClip, now = Date.now
     imageExifSearchText(metadata.imageExif),
     textOf(exif.model),
     isScreenshot ? 'screenshot' : '',
-    WEEKDAYS[copied.getDay()]!,
-    timeOfDay(copied.getHours()),
-    [0, 6].includes(copied.getDay()) ? 'weekend' : '',
     windowTitle,
     textOf(metadata.pageTitle),
     hostOf(textOf(metadata.sourceUrl)),

@@ -2,6 +2,7 @@ import type { ClipboardItem, ItemMetadata } from '../../../packages/shared/clip.
 import { resolveFileDisplayInfos } from '../../../packages/shared/file-display.ts'
 import { imageExifSearchText } from '../../../packages/shared/image-exif.ts'
 import { joinTexts, recordOf, textOf, textsOf } from '../../../packages/shared/metadata-values.ts'
+import { laterWords, spelledNames } from './name-words.ts'
 import { normalizeSourceApp } from './source-app-names.ts'
 import { searchContextText } from './search-context.ts'
 
@@ -81,7 +82,7 @@ export function extractSearchableText(clip: SearchableClip): string {
     type === 'file'
       ? joinTexts(resolveFileDisplayInfos(metadata).map(({ name, ext }) => `${name} ${ext}`.trim()))
       : searchableBodyText(clip, MOST_BODY)
-  return joinTexts([
+  const text = joinTexts([
     title,
     preview,
     textOf(metadata.caption),
@@ -99,4 +100,5 @@ export function extractSearchableText(clip: SearchableClip): string {
     imageExifSearchText(metadata.imageExif),
     body.slice(0, MOST_BODY),
   ]).slice(0, MOST_SEARCHABLE)
+  return joinTexts([text, ...new Set([...laterWords(text), ...spelledNames(text)])])
 }

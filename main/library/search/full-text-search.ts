@@ -1,6 +1,7 @@
 import Database from 'better-sqlite3'
 import { narrowed, selectPage, type Selection } from '../clips/clip-pages.ts'
 import type { TimeRange } from './query-language.ts'
+import { spelledNames } from '../clips/name-words.ts'
 import { findMaskedClips } from '../clips/metadata-facts.ts'
 import type { SqlValue, Store } from '../store/store.ts'
 
@@ -24,7 +25,7 @@ const rowids = (store: Store, sql: string, ...values: SqlValue[]) =>
     .all(...values) as number[]
 
 /** Control characters end a word as well: the full-text engine stops at a NUL. */
-const wordsOf = (query: string): string[] => query.split(/[\s\p{Cc}]+/u).filter(Boolean)
+const wordsOf = (query: string): string[] => [...query.split(/[\s\p{Cc}]+/u).filter(Boolean), ...spelledNames(query)]
 
 /** These scripts put no space between words: a phrase, up to its next mark, is one entry of the index, or term. */
 const UNSPACED =
@@ -158,7 +159,7 @@ function maskedMatches(store: Store, words: readonly string[]): number[] {
   const wanted = words.map(plainWords).filter(Boolean)
   if (wanted.length === 0) return []
   return findMaskedClips(store, (text) => {
-    const plain = plainWords(text)
+    const plain = plainWords([text, ...spelledNames(text)].join(' '))
     return wanted.every((word) => plain.includes(UNSPACED.test(word) ? word.trim() : word))
   })
 }
@@ -207,22 +208,26 @@ function fillPage(
   return page.length >= offset + limit || newest.length < count ? page.slice(offset, offset + limit) : null
 }
 
-/** The clips of a selection among those named, newest first; `since` is a time before which none of them was changed. */
+/** The clips of a selection among those named, newest first. */
 function pageAmong(
   store: Store,
   selection: Selection,
   named: readonly number[],
-  since: number,
-  limit: number,
-  offset: number,
+  { limit, offset, time }: { limit: number; offset: number; time?: TimeRange },
 ): number[] {
-  const among = narrowed(selection, `clipboard_items.${LISTED} AND updated_at >= ?`, JSON.stringify(named), since)
-  return selectPage(store, among, limit, offset, { few: named.length <= FEW })
+  // None of them was changed before that time.
+  const among = narrowed(
+    selection,
+    `clipboard_items.${LISTED} AND updated_at >= ?`,
+    JSON.stringify(named),
+    time?.startMs ?? 0,
+  )
+  return selectPage(store, among, limit, offset, { few: named.length <= FEW, until: time?.endMs })
 }
 
-/** Which clips a search is about, and when they were first copied. */
+/** Which clips a search is about, and when they were first or last used. */
 export interface SearchScope extends Selection {
-  created?: TimeRange | null
+  time?: TimeRange
 }
 
 /**
@@ -241,12 +246,19 @@ export function findPage(store: Store, asked: SearchScope, query: string, limit:
   // Beside other words a lone mark counts for nothing.
   const words = typed.filter((word) => !isSoughtInside(word) && plainWords(word))
   const expression = matchExpression(words)
-  if (scope.created) {
-    const { startMs, endMs } = scope.created
-    const copied = rowids(store, 'SELECT rowid FROM clipboard_items WHERE created_at BETWEEN ? AND ?', startMs, endMs)
-    const matching = new Set(words.length === 0 ? copied : [...walkMatches(store, expression, copied), ...masked])
-    const named = copied.filter((rowid) => matching.has(rowid))
-    return pageAmong(store, scope, named, startMs, limit, offset)
+  if (scope.time) {
+    const { startMs, endMs } = scope.time
+    const used = rowids(
+      store,
+      'SELECT rowid FROM clipboard_items WHERE created_at BETWEEN ? AND ? OR updated_at BETWEEN ? AND ?',
+      startMs,
+      endMs,
+      startMs,
+      endMs,
+    )
+    const matching = new Set(words.length === 0 ? used : [...walkMatches(store, expression, used), ...masked])
+    const named = used.filter((rowid) => matching.has(rowid))
+    return pageAmong(store, scope, named, { limit, offset, time: scope.time })
   }
   if (words.length === 0) return selectPage(store, scope, limit, offset)
 
@@ -260,7 +272,7 @@ export function findPage(store: Store, asked: SearchScope, query: string, limit:
   const first = isShort ? among(4 * wanted, lookUpMatches) : among(Math.max(1000, 4 * wanted), walkMatches)
   if (first) return first
   const matches = rowids(store, `${MATCHING} LIMIT ${FEW}`, expression)
-  if (matches.length < FEW) return pageAmong(store, scope, [...matches, ...masked], 0, limit, offset)
+  if (matches.length < FEW) return pageAmong(store, scope, [...matches, ...masked], { limit, offset })
   const more = isShort && (among(20 * wanted, lookUpMatches) ?? among(100 * wanted, lookUpMatches))
   if (more) return more
   const either = `(clipboard_items.rowid IN (${MATCHING}) OR clipboard_items.${LISTED})`

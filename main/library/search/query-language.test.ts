@@ -3,7 +3,6 @@ import {
   deviceHintMatches,
   isVisualSearchQuery,
   lastWeekend,
-  parseQueryTimeRange,
   parseSearchQuery,
   sourceAppMatches,
   thisWeekend,
@@ -17,13 +16,15 @@ const monday = at(9, 15)
 const sunday = at(15, 15)
 const days = (from: number, to = from) => ({ startMs: at(from), endMs: at(to + 1) - 1 })
 
+const rangeOf = (query: string, now: number) => parseSearchQuery(query, now).timeRange
+
 describe('time phrases', () => {
   it.each([
     ['yesterday', wednesday, days(10)],
     ['notes from today', wednesday, days(11)],
     ['this morning', wednesday, { startMs: at(11), endMs: at(11, 12) - 1 }],
     ['this afternoon', wednesday, { startMs: at(11, 12), endMs: at(12) - 1 }],
-    ['last night', wednesday, { startMs: at(10, 18), endMs: at(11, 4) }],
+    ['last night', wednesday, { startMs: at(10, 18), endMs: at(11, 4) - 1 }],
     ['last weekend', wednesday, days(7, 8)],
     ['last weekend', sunday, days(7, 8)],
     ['this weekend', wednesday, days(14, 15)],
@@ -34,14 +35,15 @@ describe('time phrases', () => {
     ['3 days  ago', wednesday, days(8)],
     ['2 hours ago', wednesday, { startMs: at(11, 13), endMs: wednesday }],
     ['last monday', wednesday, days(9)],
-    ['last monday', monday, days(2, 9)],
+    ['last monday', monday, days(2)],
     ['Friday', wednesday, days(6)],
+    ['Tuesday morning', wednesday, { startMs: at(10), endMs: at(10, 12) - 1 }],
     ['yesterday or 3 days ago', wednesday, days(8, 10)],
     ['99999999999999 days ago', wednesday, null],
     ['weekly report', wednesday, null],
     ['', wednesday, null],
   ])('%s', (query, now, range) => {
-    expect(parseQueryTimeRange(query, now)).toEqual(range)
+    expect(rangeOf(query, now)).toEqual(range)
   })
 
   it('counts days by the calendar when the clocks change', () => {
@@ -51,10 +53,10 @@ describe('time phrases', () => {
       // The 29th of March 2026 has 23 hours, the 25th of October 25.
       const day = (month: number, date: number) => new Date(2026, month, date).getTime()
       const monday = new Date(2026, 2, 30, 0, 30).getTime()
-      expect(parseQueryTimeRange('yesterday', monday)).toEqual({ startMs: day(2, 29), endMs: day(2, 30) - 1 })
+      expect(rangeOf('yesterday', monday)).toEqual({ startMs: day(2, 29), endMs: day(2, 30) - 1 })
       expect(lastWeekend(monday)).toEqual({ startMs: day(2, 28), endMs: day(2, 30) - 1 })
       const sunday = new Date(2026, 9, 25, 23, 30).getTime()
-      expect(parseQueryTimeRange('today', sunday)).toEqual({ startMs: day(9, 25), endMs: day(9, 26) - 1 })
+      expect(rangeOf('today', sunday)).toEqual({ startMs: day(9, 25), endMs: day(9, 26) - 1 })
     } finally {
       if (zone === undefined) delete process.env.TZ
       else process.env.TZ = zone
@@ -69,8 +71,9 @@ describe('time phrases', () => {
 
 describe('hints', () => {
   it.each([
-    ['yesterday', { stripped: 'yesterday', timeRange: days(10), hasStructuredHints: true }],
-    ['notes from yesterday', { stripped: 'notes from', sourceAppHint: null, senderHint: 'yesterday' }],
+    ['What I copied yesterday', { words: '', timeRange: days(10), hasStructuredHints: true }],
+    ['the error from Tuesday', { words: 'error', sourceAppHint: null, senderHint: null }],
+    ["last week's notes", { words: 'notes', timeRange: expect.anything() }],
     ['from slack', { sourceAppHint: 'Slack', kindHint: 'chat', senderHint: null }],
     ['from gmail', { sourceAppHint: 'Gmail', senderHint: null }],
     ['from dido', { sourceAppHint: 'dido', senderHint: null }],
@@ -78,12 +81,12 @@ describe('hints', () => {
     ['invoice by Bob', { sourceAppHint: null, senderHint: 'bob', kindHint: 'receipt' }],
     ['email from dido about taxes', { sourceAppHint: 'dido about taxes', senderHint: 'dido', kindHint: 'email' }],
     ['from me in slack', { sourceAppHint: 'Slack', senderHint: 'me' }],
-    ['copied from chrome yesterday', { sourceAppHint: 'Google Chrome', senderHint: 'chrome' }],
+    ['copied from chrome yesterday', { words: 'chrome', sourceAppHint: 'Google Chrome', senderHint: 'chrome' }],
     ['pictures on my mac', { typeHint: 'image', deviceHint: { platforms: ['darwin'], nameIncludes: ['mac'] } }],
     ['photo from iphone', { typeHint: 'image', senderHint: null }],
     ['emails and files', { kindHint: null, typeHint: 'file' }],
-    ['quarterly report', { stripped: 'quarterly report', hasStructuredHints: false }],
-    ['  ', { original: '', stripped: '', hasStructuredHints: false }],
+    ['quarterly report', { words: 'quarterly report', hasStructuredHints: false }],
+    ['  ', { original: '', words: '', hasStructuredHints: false }],
   ])('%s', (query, expected) => {
     expect(parseSearchQuery(query, wednesday)).toMatchObject(expected)
   })

@@ -23,8 +23,8 @@ interface SearchedDevice {
 /** A search as typed, taken apart into words to match and hints to filter by. */
 export interface ParsedSearchQuery {
   original: string
-  /** The query without its time phrases, or all of it when nothing else is left. */
-  stripped: string
+  /** What a clip has to hold: nothing where a time stands alone. */
+  words: string
   timeRange: TimeRange | null
   senderHint: string | null
   kindHint: ClipKind | null
@@ -32,10 +32,11 @@ export interface ParsedSearchQuery {
   sourceAppHint: string | null
   deviceHint: DeviceHint | null
   hasStructuredHints: boolean
+  /** Whether it names times, kinds and sources ("the code from slack") and nothing else. */
+  isOnlyHints: boolean
 }
 
 const HOUR_MS = 3_600_000
-const ANY_WEEKDAY = WEEKDAYS.join('|')
 
 /** The same hour some days later, or earlier: with the clocks, a day gets longer or shorter. */
 const daysLater = (time: number, days: number) => {
@@ -45,9 +46,7 @@ const daysLater = (time: number, days: number) => {
 
 /** The local midnight that begins the day of a time. */
 const midnight = (time: number) => new Date(time).setHours(0, 0, 0, 0)
-const hourOf = (time: number, hour: number) => new Date(time).setHours(hour, 0, 0, 0)
 const daysFrom = (startMs: number, days: number): TimeRange => ({ startMs, endMs: daysLater(startMs, days) - 1 })
-const dayOf = (time: number): TimeRange => daysFrom(midnight(time), 1)
 const isWeekend = (now: number) => [0, 6].includes(new Date(now).getDay())
 
 export function mostRecentSaturdayStart(now: number): number {
@@ -65,73 +64,66 @@ export function thisWeekend(now: number): TimeRange {
   return daysFrom(midnight(daysLater(now, 6 - new Date(now).getDay())), 2)
 }
 
-/** `value` is what the phrase names beside its fixed words: a number or a weekday. */
-type RangeRule = (now: number, value: string) => TimeRange
+const ANY_WEEKDAY = WEEKDAYS.join('|')
+/** Hours after the midnight that begins the day. */
+const PARTS_OF_DAY = { morning: [0, 12], afternoon: [12, 24], evening: [17, 24], night: [18, 28] } as const
+const ANY_PART = Object.keys(PARTS_OF_DAY).join('|')
 
-const daysFromToday = (weekday: string, now: number) => WEEKDAYS.indexOf(weekday) - new Date(now).getDay()
-
-/** Every phrase that a query holds counts; the ranges are joined. */
-const PATTERNS: readonly [phrase: RegExp, range: RangeRule][] = [
-  [/\byesterday\b/i, (now) => dayOf(daysLater(now, -1))],
-  [/\btoday\b/i, (now) => dayOf(now)],
-  [/\btomorrow\b/i, (now) => dayOf(daysLater(now, 1))],
-  [/\bthis\s+morning\b/i, (now) => ({ startMs: midnight(now), endMs: hourOf(now, 12) - 1 })],
-  [/\bthis\s+afternoon\b/i, (now) => ({ startMs: hourOf(now, 12), endMs: dayOf(now).endMs })],
-  [/\blast\s+night\b/i, (now) => ({ startMs: hourOf(daysLater(now, -1), 18), endMs: hourOf(now, 4) })],
-  [/\blast\s+weekend\b/i, lastWeekend],
-  [/\bthis\s+weekend\b/i, thisWeekend],
-  [/\bthis\s+week\b/i, (now) => ({ startMs: daysLater(now, -7), endMs: now })],
-  [/\blast\s+week\b/i, (now) => ({ startMs: daysLater(now, -14), endMs: daysLater(now, -7) })],
-  [/\bthis\s+month\b/i, (now) => ({ startMs: daysLater(now, -30), endMs: now })],
-  [/\blast\s+month\b/i, (now) => ({ startMs: daysLater(now, -60), endMs: daysLater(now, -30) })],
-  [/\b(\d+)\s+days?\s+ago\b/i, (now, days) => dayOf(daysLater(now, -Number(days)))],
-  [/\b(\d+)\s+hours?\s+ago\b/i, (now, hours) => ({ startMs: now - Number(hours) * HOUR_MS, endMs: now })],
-  [
-    new RegExp(`\\blast\\s+(${ANY_WEEKDAY})\\b`, 'i'),
-    (now, weekday) => {
-      const offset = daysFromToday(weekday, now)
-      return dayOf(daysLater(now, offset >= 0 ? offset - 7 : offset))
-    },
-  ],
-  [
-    new RegExp(`\\b(${ANY_WEEKDAY})\\b`, 'i'),
-    (now, weekday) => {
-      const offset = daysFromToday(weekday, now)
-      return dayOf(daysLater(now, offset > 0 ? offset - 7 : offset))
-    },
-  ],
-]
-
-export function parseQueryTimeRange(query: string, now = Date.now()): TimeRange | null {
-  let joined: TimeRange | null = null
-  for (const [phrase, rangeOf] of PATTERNS) {
-    const found = phrase.exec(query)
-    if (!found) continue
-    const range = rangeOf(now, (found[1] ?? '').toLowerCase())
-    // "99999999999 days ago" lies before the first date that there is.
-    if (!Number.isFinite(range.startMs)) continue
-    joined = joined
-      ? { startMs: Math.min(joined.startMs, range.startMs), endMs: Math.max(joined.endMs, range.endMs) }
-      : range
-  }
-  return joined
+function daysFromToday(phrase: string, now: number): number {
+  if (phrase.endsWith('ago')) return -Number.parseInt(phrase)
+  if (phrase.startsWith('tomorrow')) return 1
+  const isLast = phrase.startsWith('last')
+  const weekday = WEEKDAYS.findIndex((name) => phrase.includes(name))
+  if (weekday < 0) return isLast || phrase.startsWith('yesterday') ? -1 : 0
+  const offset = weekday - new Date(now).getDay()
+  return offset > 0 || (offset === 0 && isLast) ? offset - 7 : offset
 }
 
-/** In this order: a longer phrase goes before the word that it ends with. */
-const TIME_PHRASES = [
-  /\b(?:yesterday|today|tomorrow)\b/gi,
-  /\blast\s+night\b/gi,
-  /\b(?:this|last)\s+weekend\b/gi,
-  /\bthis\s+(?:morning|afternoon|week|month)\b/gi,
-  new RegExp(`\\blast\\s+(?:week|month|${ANY_WEEKDAY})\\b`, 'gi'),
-  /\b\d+\s+(?:days?|hours?)\s+ago\b/gi,
-  new RegExp(`\\b(?:${ANY_WEEKDAY})\\b`, 'gi'),
+/** A day, or a part of it: "last night", "Tuesday morning". */
+function namedDay(phrase: string, now: number): TimeRange {
+  const day = midnight(daysLater(now, daysFromToday(phrase, now)))
+  const part = phrase.split(/\s+/).at(-1)!
+  const [from, until] = part in PARTS_OF_DAY ? PARTS_OF_DAY[part as keyof typeof PARTS_OF_DAY] : [0, 24]
+  return { startMs: new Date(day).setHours(from), endMs: new Date(day).setHours(until) - 1 }
+}
+
+const TIMES: readonly [phrase: string, range: (phrase: string, now: number) => TimeRange][] = [
+  [`(?:this|last)\\s+(?:${ANY_PART})`, namedDay],
+  [
+    `(?:yesterday|today|tomorrow|\\d+\\s+days?\\s+ago|(?:last\\s+)?(?:${ANY_WEEKDAY}))(?:\\s+(?:${ANY_PART}))?`,
+    namedDay,
+  ],
+  ['\\d+\\s+hours?\\s+ago', (phrase, now) => ({ startMs: now - Number.parseInt(phrase) * HOUR_MS, endMs: now })],
+  ['last\\s+weekend', (_, now) => lastWeekend(now)],
+  ['this\\s+weekend', (_, now) => thisWeekend(now)],
+  ['this\\s+week', (_, now) => ({ startMs: daysLater(now, -7), endMs: now })],
+  ['last\\s+week', (_, now) => ({ startMs: daysLater(now, -14), endMs: daysLater(now, -7) })],
+  ['this\\s+month', (_, now) => ({ startMs: daysLater(now, -30), endMs: now })],
+  ['last\\s+month', (_, now) => ({ startMs: daysLater(now, -60), endMs: daysLater(now, -30) })],
 ]
 
-export function stripTimePhrases(query: string): string {
-  return TIME_PHRASES.reduce((rest, phrase) => rest.replace(phrase, ''), query)
-    .replace(/\s+/g, ' ')
-    .trim()
+/** A time phrase with the little words that tie it to the others: "from the last week", "yesterday's". */
+const timePattern = (phrase: string) =>
+  new RegExp(`\\b(?:(?:and|at|by|during|from|in|of|on|or|to)\\s+)?(?:the\\s+)?(${phrase})\\b(?:['’]s\\b)?`, 'gi')
+
+const TIME_PATTERNS = TIMES.map(([phrase, range]) => [timePattern(phrase), range] as const)
+
+/** Takes the times out of a query; several are joined into one. */
+function readTimes(query: string, now: number): { timeRange: TimeRange | null; rest: string } {
+  let timeRange: TimeRange | null = null
+  let rest = query
+  for (const [pattern, rangeOf] of TIME_PATTERNS)
+    rest = rest.replace(pattern, (match, phrase: string) => {
+      const { startMs, endMs } = rangeOf(phrase.toLowerCase(), now)
+      // "99999999999 days ago" lies before the first date that there is.
+      if (!Number.isFinite(startMs)) return match
+      timeRange = {
+        startMs: Math.min(startMs, timeRange?.startMs ?? startMs),
+        endMs: Math.max(endMs, timeRange?.endMs ?? endMs),
+      }
+      return ' '
+    })
+  return { timeRange, rest: rest.replace(/\s+/g, ' ').trim() }
 }
 
 const DEVICE_HINTS: readonly [words: RegExp, platform: string, nameIncludes: string[]][] = [
@@ -173,7 +165,7 @@ const SOURCE_APP_STOPWORDS = wordSet(
 
 export function parseSourceAppHint(query: string): string | null {
   for (const [, named = ''] of query.matchAll(/\b(?:from|in|via|using)\s+([a-z][a-z0-9 .'_-]{0,40})/gi)) {
-    const name = named.trim().replace(/\s+(?:yesterday|today|morning|afternoon|last|this|week|month)$/i, '')
+    const name = named.trim()
     if (name && !SOURCE_APP_STOPWORDS.has(name.toLowerCase())) return normalizeSourceApp(name)
   }
   return null
@@ -215,38 +207,40 @@ function parseSender(query: string, sourceApp: string | null, device: DeviceHint
   return sender
 }
 
-export function parseSearchQuery(query: string, now = Date.now()): ParsedSearchQuery {
-  const original = query.trim()
-  const words = new Set(original.toLowerCase().split(/\W+/))
-  const sourceAppHint = parseSourceAppHint(original)
-  const deviceHint = parseDeviceHint(original)
-  const hints = {
-    timeRange: parseQueryTimeRange(original, now),
-    senderHint: parseSender(original, sourceAppHint, deviceHint),
-    kindHint: KIND_WORDS.find(([word]) => words.has(word))?.[1] ?? null,
-    typeHint: TYPE_WORDS.find(([word]) => words.has(word))?.[1] ?? null,
-    sourceAppHint,
-    deviceHint,
-  }
-  return {
-    original,
-    stripped: stripTimePhrases(original) || original,
-    ...hints,
-    hasStructuredHints: Object.values(hints).some((hint) => hint !== null),
-  }
-}
-
 /** They say more than the kind or type that they hint at. */
 const NARROWER_WORDS = wordSet('slack pdf screenshot screenshots')
 const HINT_WORDS = [...KIND_WORDS, ...TYPE_WORDS].map(([word]) => word).filter((word) => !NARROWER_WORDS.has(word))
-const FILLERS = wordSet('a all an by copied from i in my of on that the using via')
+/** They tie the others together, and no clip has to hold them. */
+const FILLERS = wordSet('a all an by clips copied everything from i in my of on that the things using via what')
 const SOURCE_PHRASE = /\b(?:from|in|via|using)(?:\s+\S{3,}){1,2}$/i
 
-/** Whether a query names times, kinds and sources ("the code from slack"), and nothing that a clip would have to hold. */
-export function isOnlyHints({ stripped, hasStructuredHints }: ParsedSearchQuery): boolean {
-  const rest = stripTimePhrases(stripped).replace(SOURCE_PHRASE, '').toLowerCase()
-  const words = rest.split(/\s+/).filter((word) => word && !FILLERS.has(word))
-  return hasStructuredHints && words.every((word) => HINT_WORDS.includes(word))
+const withoutFillers = (text: string): string[] =>
+  text.split(/\s+/).filter((word) => word && !FILLERS.has(word.toLowerCase()))
+
+export function parseSearchQuery(query: string, now = Date.now()): ParsedSearchQuery {
+  const original = query.trim()
+  const { timeRange, rest } = readTimes(original, now)
+  const named = new Set(rest.toLowerCase().split(/\W+/))
+  const sourceAppHint = parseSourceAppHint(rest)
+  const deviceHint = parseDeviceHint(rest)
+  const hints = {
+    timeRange,
+    senderHint: parseSender(rest, sourceAppHint, deviceHint),
+    kindHint: KIND_WORDS.find(([word]) => named.has(word))?.[1] ?? null,
+    typeHint: TYPE_WORDS.find(([word]) => named.has(word))?.[1] ?? null,
+    sourceAppHint,
+    deviceHint,
+  }
+  const hasStructuredHints = Object.values(hints).some((hint) => hint !== null)
+  const words = hasStructuredHints ? withoutFillers(rest).join(' ') : rest
+  const others = withoutFillers(rest.replace(SOURCE_PHRASE, ''))
+  return {
+    original,
+    words: words || (timeRange ? '' : rest),
+    ...hints,
+    hasStructuredHints,
+    isOnlyHints: hasStructuredHints && others.every((word) => HINT_WORDS.includes(word.toLowerCase())),
+  }
 }
 
 const SEEN_THINGS =

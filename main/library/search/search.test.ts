@@ -241,7 +241,7 @@ describe('smart search', () => {
     copied('dinner', 1)
     copied('breakfast', 5)
     expect(meant('yesterday')).toEqual(['dinner', 'lunch'])
-    expect(meant('receipt yesterday')).toEqual(['dinner', 'lunch'])
+    expect(meant('receipt yesterday')).toEqual([])
     expect(meant('lunch photo')).toEqual([])
     expect(meant('supper')).toEqual([])
     expect(meant('lunch from figma')).toEqual(['lunch'])
@@ -268,6 +268,37 @@ describe('smart search', () => {
     for (const name of ['plan.pdf', 'plan.zip']) library.upsertItem(textClip(name, { type: 'file' }))
     expect(meant('pdf')).toEqual(['plan.pdf'])
     expect(meant('file').toSorted()).toEqual(['plan.pdf', 'plan.zip'])
+  })
+
+  it('lists all clips of a time, and of those with words beside it all that hold them', () => {
+    const now = new Date(2026, 1, 12, 15).getTime() // A Thursday.
+    const copiedOn = (day: number, text: string, again = day) => {
+      const [createdAt, updatedAt] = [day, again].map((date) => new Date(2026, 1, date, 12).getTime())
+      library.upsertItem(textClip(text, { createdAt, updatedAt, sourceApp: 'Mail' }), createdAt)
+    }
+    copiedOn(2, 'seen last week')
+    copiedOn(3, 'error from last Tuesday')
+    copiedOn(4, 'milk')
+    copiedOn(10, 'TypeError: x')
+    copiedOn(10, 'an error')
+    copiedOn(10, 'bread')
+    copiedOn(1, 'an old error', 10)
+    const asked = (query: string) => titles(library.smartSearch({ query }, 50, 0, now))
+    expect(asked('last week')).toEqual(['milk', 'error from last Tuesday', 'seen last week', 'an old error'])
+    expect(asked('the error from Tuesday').toSorted()).toEqual(['TypeError: x', 'an error', 'an old error'])
+    expect(asked('bread on Monday')).toEqual([])
+  })
+
+  it.each([
+    ['workspace folder', 'let createWorkspaceFolder'],
+    ['error', 'TypeError: x'],
+    ['request', 'XMLHttpRequest'],
+    ['c++', 'C/C++ in short'],
+    ['c#', 'C# in short'],
+  ])('finds by %s the name that holds it', (query, text) => {
+    store(text, 'cats and folders', 'a cup')
+    library.upsertItem(textClip(`${text}, secret`, { metadata: { sensitive: true } }))
+    expect(found(query)).toEqual(query.startsWith('c') ? [`${text}, secret`, text] : [text])
   })
 
   it('finds a day that a text mentions when nothing was copied on it', () => {

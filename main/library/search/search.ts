@@ -5,13 +5,7 @@ import type { Selection } from '../clips/clip-pages.ts'
 import { findPage, type SearchScope } from './full-text-search.ts'
 import { scheduleThumbnailBackfill } from '../clips/lazy-thumbnails.ts'
 import { awaitedCards } from '../collections/pending-members.ts'
-import {
-  isOnlyHints,
-  parseSearchQuery,
-  parseSourceAppHint,
-  type ParsedSearchQuery,
-  type TimeRange,
-} from './query-language.ts'
+import { parseSearchQuery, type ParsedSearchQuery, type TimeRange } from './query-language.ts'
 import { mergeDesktopSmartSearchRankings, type SemanticMatch } from './rank-fusion.ts'
 import { readCards } from '../clips/read-cards.ts'
 import { applyStructuredFilters, hasNamedSource, matchesMentionedDates, rankClipboardItems } from './ranking.ts'
@@ -22,7 +16,7 @@ import { memoryOf, type SqlValue, type Store } from '../store/store.ts'
 
 /** What a search may ask beyond the filters of the shelf. */
 interface Scope extends SearchFilters {
-  created?: TimeRange | null
+  time?: TimeRange
 }
 
 /** The members of a collection: views over flags, clips that rules select, or clips chosen one by one. */
@@ -54,14 +48,14 @@ function selectionOf(store: Store, scope: Scope): SearchScope {
     join,
     conditions: [...conditions, ...asked.map(([condition]) => condition)],
     values: [...values, ...asked.flatMap(([, ...bound]) => bound)],
-    created: scope.created,
+    time: scope.time,
   }
 }
 
 /** The clips that hold every word of the query, or all of them for a blank one, newest first. */
 export function search(store: Store, filters: Scope, limit = 10_000, offset = 0): ClipboardListItem[] {
   // `offset` counts all cards of the page, also those of awaited clips, which come first.
-  const awaited = awaitedCards(store, filters)
+  const awaited = filters.time ? [] : awaitedCards(store, filters)
   const first = awaited.slice(offset, offset + limit)
   const behind = Math.max(0, offset - awaited.length)
   const rows = findPage(store, selectionOf(store, filters), filters.query, limit - first.length, behind)
@@ -122,18 +116,46 @@ export function smartSearch(
   return page.flatMap((id) => cards.get(id) ?? [])
 }
 
-/** What a query may mean, best first: before all else, the clips that hold every typed word. */
+/**
+ * What a query may mean, best first. A time is nothing that a clip has to hold: it says among which clips the rest of
+ * the query is looked for, and alone it means all of them.
+ */
 function rankMeant(store: Store, filters: SearchFilters, limit: number, now: number): ClipboardListItem[] {
   const parsed = parseSearchQuery(filters.query, now)
-  const literal = parsed.hasStructuredHints ? search(store, filters, limit) : []
-  const { clips, areMatches } = findMeant(store, { filters, parsed, limit, now })
-  const meant = rankClipboardItems(clips, parsed.stripped, undefined, now)
-  const all = [
-    ...rankMatches(literal, parsed.original, now),
-    ...(areMatches ? rankMatches(clips, parsed.stripped, now) : meant.length > 0 ? meant : newestFirst(clips)),
-  ]
-  return [...new Map(all.map((clip) => [clip.id, clip])).values()]
+  const { timeRange, words } = parsed
+  if (!timeRange) return rankWords(store, { scope: filters, parsed, limit, now })
+  const scope = { ...filters, query: words, time: timeRange }
+  const ofThatTime = words ? rankWords(store, { scope, parsed, limit, now }) : search(store, scope, limit)
+  if (ofThatTime.length > 0) return ofThatTime
+  // A text may speak of the day, or of a "Sunday roast".
+  const speakOfIt = search(store, { ...filters, query: words }, limit).filter((clip) =>
+    matchesMentionedDates(clip, timeRange),
+  )
+  return distinct([...speakOfIt, ...rankMatches(search(store, filters, limit), filters.query, now)])
 }
+
+interface Asked {
+  /** Its query is what was typed, without a time. */
+  scope: Scope
+  parsed: ParsedSearchQuery
+  /** Of each attempt. */
+  limit: number
+  now: number
+}
+
+/** Before all else, the clips that hold every typed word. */
+function rankWords(store: Store, asked: Asked): ClipboardListItem[] {
+  const { scope, parsed, limit, now } = asked
+  const literal = parsed.hasStructuredHints ? search(store, scope, limit) : []
+  const { clips, areMatches } = findMeant(store, asked)
+  const meant = rankClipboardItems(clips, parsed.words, undefined, now)
+  return distinct([
+    ...rankMatches(literal, scope.query, now),
+    ...(areMatches ? rankMatches(clips, parsed.words, now) : meant.length > 0 ? meant : newestFirst(clips)),
+  ])
+}
+
+const distinct = (clips: readonly ClipboardListItem[]) => [...new Map(clips.map((clip) => [clip.id, clip])).values()]
 
 const newestFirst = (clips: readonly ClipboardListItem[]) => clips.toSorted((a, b) => b.updatedAt - a.updatedAt)
 
@@ -144,52 +166,37 @@ function rankMatches(matches: readonly ClipboardListItem[], query: string, now: 
   return [...ranked, ...newestFirst(matches.filter((clip) => !isRanked.has(clip)))]
 }
 
-interface Asked {
-  filters: SearchFilters
-  parsed: ParsedSearchQuery
-  /** Of each attempt. */
-  limit: number
-  now: number
-}
-
-/** The clips that hold the words of a query and fit its hints; without any, those that fit what is left of it. */
+/** The clips that hold the words of a query and fit its hints; without any, those that fit the hints alone. */
 function findMeant(store: Store, asked: Asked): { clips: ClipboardListItem[]; areMatches: boolean } {
   const { parsed } = asked
-  const clips = findHinted(store, asked, parsed.stripped)
+  const clips = findHinted(store, asked, parsed.words)
   if (clips.length === 0 && parsed.hasStructuredHints)
     return { clips: findWithoutWords(store, asked), areMatches: false }
-  if (!isOnlyHints(parsed)) return { clips, areMatches: true }
+  if (!parsed.isOnlyHints) return { clips, areMatches: true }
   // A clip that happens to hold "from" must not stand for all that come from there.
   const hinted = findHinted(store, asked, '')
-  const isThere = !parseSourceAppHint(parsed.stripped) || hasNamedSource(hinted, parsed)
+  const isThere = !parsed.sourceAppHint || hasNamedSource(hinted, parsed)
   return { clips: isThere ? [...clips, ...hinted] : clips, areMatches: true }
 }
 
 /** Asked of the library, not of the newest matches: many newer clips may hold the same words. */
-function findHinted(store: Store, { filters, parsed, limit }: Asked, query: string, hints = parsed) {
-  const type = filters.type ?? parsed.typeHint ?? undefined
-  const kind = filters.kind ?? hints.kindHint ?? undefined
-  const clips = search(store, { ...filters, query, type, kind, created: parsed.timeRange }, limit)
-  return applyStructuredFilters(clips, hints, { explicitKind: filters.kind, explicitType: filters.type })
+function findHinted(store: Store, { scope, parsed, limit }: Asked, query: string, hints = parsed) {
+  const type = scope.type ?? parsed.typeHint ?? undefined
+  const kind = scope.kind ?? hints.kindHint ?? undefined
+  const clips = search(store, { ...scope, query, type, kind }, limit)
+  return applyStructuredFilters(clips, hints, { explicitKind: scope.kind, explicitType: scope.type })
 }
 
-/** The hints alone count, then the query's time alone, then a day that a text mentions. */
 function findWithoutWords(store: Store, asked: Asked): ClipboardListItem[] {
-  const { filters, parsed, limit, now } = asked
-  const { stripped, timeRange, kindHint, typeHint } = parsed
-  let found = findHinted(store, asked, '')
+  const { words, kindHint, typeHint, isOnlyHints } = asked.parsed
+  // Of one time, only what was asked for; but pictures hold no words.
+  if (asked.scope.time && !isOnlyHints && typeHint !== 'image') return []
+  const found = findHinted(store, asked, '')
   // Where a query names nothing but a source that no clip has, its single words count, or it would mean every clip.
-  if (!timeRange && !kindHint && !typeHint && !hasNamedSource(found, parsed))
-    return rankClipboardItems(found, stripped, undefined, now)
-  if (found.length === 0 && kindHint) {
-    // "Slack" is a kind of clip and an application, from which pictures and links come as well.
-    const ofAnyKind = findHinted(store, asked, '', { ...parsed, kindHint: null })
-    if (hasNamedSource(ofAnyKind, parsed)) found = ofAnyKind
-  }
-  if (found.length > 0 || !timeRange) return found
-  if (kindHint) found = search(store, { ...filters, query: '', created: timeRange }, limit)
-  if (found.length > 0) return found
-  const matches = search(store, { ...filters, query: stripped }, limit)
-  const candidates = matches.length > 0 ? matches : search(store, { ...filters, query: '' }, limit)
-  return candidates.filter((item) => matchesMentionedDates(item, timeRange))
+  if (!kindHint && !typeHint && !hasNamedSource(found, asked.parsed))
+    return rankClipboardItems(found, words, undefined, asked.now)
+  if (found.length > 0 || !kindHint) return found
+  // "Slack" is a kind of clip and an application, from which pictures and links come as well.
+  const ofAnyKind = findHinted(store, asked, '', { ...asked.parsed, kindHint: null })
+  return hasNamedSource(ofAnyKind, asked.parsed) ? ofAnyKind : []
 }

@@ -1,7 +1,7 @@
 import { detectProvenance } from '../../../packages/shared/provenance.ts'
 import { addCrashBreadcrumb, isCrashSafeMode } from '../../core/crash-reporting.ts'
 import { contentOf } from '../store/clip-content.ts'
-import { contextualMetadata, mergeItemMetadata, storeMetadata } from '../clips/clip-updates.ts'
+import { mergeItemMetadata, storeMetadata } from '../clips/clip-updates.ts'
 import { textOf } from '../../../packages/shared/metadata-values.ts'
 import { openTexts } from '../store/sensitive-texts.ts'
 import { repairOnce } from '../store/repairs.ts'
@@ -36,28 +36,22 @@ function* addProvenance(store: Store): Generator<void, void> {
   if (updated > 0) console.log(`[provenance] updated ${updated} of ${examined} clips`)
 }
 
-/** Gives clips of older versions a search context. */
+/** Builds anew what searches read of the clips of older versions. */
 export function backfillSearchContext(store: Store): void {
   if (isCrashSafeMode()) return
   startPass(
     store,
     '[search-context]',
-    repairOnce(store, 'search-context', () => addContexts(store)),
+    repairOnce(store, 'search-words', () => renewSearchColumns(store)),
   )
 }
 
-function* addContexts(store: Store): Generator<void, void> {
+function* renewSearchColumns(store: Store): Generator<void, void> {
   addCrashBreadcrumb('search', 'search_context_backfill_start')
-  let [updated, examined] = [0, 0]
-  for (const row of eachClip(store, 'deleted_at IS NULL')) {
-    if (row) examined++
+  for (const row of eachClip(store, 'TRUE')) {
     const clip = row && openTexts(store, row)
-    if (clip && contextualMetadata(row, clip, clip.metadata) !== clip.metadata) {
-      storeMetadata(store, row, clip, clip.metadata)
-      updated++
-    }
+    if (clip) storeMetadata(store, row, clip, clip.metadata)
     yield
   }
   addCrashBreadcrumb('search', 'search_context_backfill_complete')
-  if (updated > 0) console.log(`[search-context] updated ${updated} of ${examined} clips`)
 }
