@@ -42,7 +42,6 @@ export function bareDevice(cloud: MemoryCloud, givenHome?: string) {
     },
     held: { key: null as Buffer | null, keyId: '', owner: userId },
     storageGate: new StorageGate(),
-    unsettledFlags: new Set<string>(),
     callbacks: () =>
       new Proxy({} as SyncCallbacks, {
         get: (_, name: keyof SyncCallbacks) => (value: unknown) => void told.push([name, value]),

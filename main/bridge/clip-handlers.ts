@@ -1,4 +1,4 @@
-import type { ClipboardItem } from '../../packages/shared/clip.ts'
+import type { ClipboardItem, ClipFlag } from '../../packages/shared/clip.ts'
 import { isSharedClipItem } from '../../packages/shared/cloud-clips.ts'
 import {
   getForegroundSourceAsync,
@@ -19,8 +19,8 @@ export function clipHandlers(services: CoreServices) {
     if (clip) tray.refreshTrayMenu()
     return clip
   }
-  const pushed = (clip: ClipboardItem | null) => {
-    if (clip) void syncEngine.pushItem(clip, { flags: true })
+  const flagged = (flag: ClipFlag, clip: ClipboardItem | null) => {
+    if (clip) void syncEngine.pushItem(clip, { flags: [flag] })
     return changed(clip)
   }
 
@@ -39,8 +39,8 @@ export function clipHandlers(services: CoreServices) {
     },
     'clipboard:keepCurrent': () => monitor.keepCurrent(),
 
-    'clipboard:toggleFavorite': (_asking, id) => pushed(library.toggleFavorite(id)),
-    'clipboard:togglePin': (_asking, id) => pushed(library.togglePin(id)),
+    'clipboard:toggleFavorite': (_asking, id) => flagged('isFavorite', library.toggleFavorite(id)),
+    'clipboard:togglePin': (_asking, id) => flagged('isPinned', library.togglePin(id)),
     'clipboard:toggleSensitive': (_asking, id) => {
       const clip = library.toggleSensitive(id)
       if (clip) void syncEngine.patchItemMetadata(clip, { force: true })

@@ -1,3 +1,5 @@
+import type { ClipFlag } from '../../packages/shared/clip.ts'
+import type { FlagChanges } from '../../packages/shared/cloud-clip-document.ts'
 import { AccountValues, PersistedStore } from './persisted-store.ts'
 
 /** Changes of the library that still have to reach the cloud, for each account. */
@@ -17,7 +19,7 @@ export interface PendingDelete {
 const store = new PersistedStore<{
   pushes: Record<string, string[]>
   restored: Record<string, string[]>
-  flagged: Record<string, Record<string, number>>
+  flagged: Record<string, Record<string, FlagChanges>>
   deletes: Record<string, PendingDelete[]>
   historyClears: Record<string, number>
   historyClearsSeen: Record<string, number>
@@ -90,15 +92,31 @@ export function removePendingRestores(userId: string, itemIds: readonly string[]
   if (others.length < ids.length) restored.set(userId, others)
 }
 
-/** The user has pinned a content or made it a favourite, or no longer, at that time; the account does not know it yet. */
-export const setPendingFlags = (userId: string, hash: string, at = Date.now()): void =>
-  flagged.set(userId, { ...flagged.get(userId), [hash]: at })
+/** The user has pinned contents or made them favourites, or no longer, and the account does not know it yet. */
+export function setPendingFlags(
+  userId: string,
+  clips: readonly { hash: string; flags: readonly ClipFlag[] }[],
+  change: string,
+): void {
+  const known = { ...flagged.get(userId) }
+  for (const { hash, flags } of clips)
+    known[hash] = { ...known[hash], ...Object.fromEntries(flags.map((flag) => [flag, change])) }
+  flagged.set(userId, known)
+}
 
-export const getPendingFlags = (userId: string, hash: string): number | null => flagged.get(userId)?.[hash] ?? null
+export function getPendingFlags(userId: string, hash: string): FlagChanges {
+  const changes: FlagChanges | number = flagged.get(userId)?.[hash] ?? {}
+  // An older version has noted only when either of them was changed.
+  return typeof changes === 'number' ? { isPinned: `${changes}`, isFavorite: `${changes}` } : changes
+}
 
-/** Only if the pending change is still the one made at `at`, and not a later one. */
-export function removePendingFlags(userId: string, hash: string, at: number): void {
-  if (getPendingFlags(userId, hash) === at) forgetPendingFlags(userId, [hash])
+/** Only the changes that were sent, and not later ones. */
+export function removePendingFlags(userId: string, hash: string, sent: FlagChanges): void {
+  const later = Object.entries(getPendingFlags(userId, hash)).filter(
+    ([flag, change]) => sent[flag as ClipFlag] !== change,
+  )
+  forgetPendingFlags(userId, [hash])
+  if (later.length > 0) flagged.set(userId, { ...flagged.get(userId), [hash]: Object.fromEntries(later) })
 }
 
 /** Their clips are gone. */

@@ -249,7 +249,7 @@ describe('somebody in the account without its key', () => {
 
     // Nothing seals the forgery, not even the user's pin.
     const forged = library.togglePin('c4')!
-    await device.on(() => device.context.push.pushItem(forged, { flags: true }))
+    await device.on(() => device.context.push.pushItem(forged, { flags: ['isPinned'] }))
     await device.encryption.encryptExistingPlaintextCloud('ann')
     expect(account.cloud.fields(clipAt('c4'))!.enc).toBeUndefined()
 

@@ -125,6 +125,7 @@ export class ClipboardDatabase {
   readonly upgradeRemoteImageContent = this.on(updates.upgradeRemoteImageContent)
   readonly toggleFavorite = this.on(updates.toggleFavorite)
   readonly togglePin = this.on(updates.togglePin)
+  readonly setFlags = this.on(updates.setFlags)
   readonly toggleSensitive = this.on(updates.toggleSensitive)
   readonly setOnListItemUpdated = this.on(thumbnails.setOnListItemUpdated)
 
@@ -140,6 +141,7 @@ export class ClipboardDatabase {
   readonly getItemsByIds = this.on(reads.getItemsByIds)
   readonly getListItem = this.on(reads.getListItem)
   readonly getListItemByHash = this.on(reads.getListItemByHash)
+  readonly getFlaggedClips = this.on(reads.getFlaggedClips)
   readonly getListItemsByIds = this.on(getListItemsByIds)
   readonly getRecentLightItems = this.on(reads.getRecentLightItems)
   readonly getQuickPasteItems = this.on(reads.getQuickPasteItems)

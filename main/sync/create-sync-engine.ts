@@ -45,7 +45,6 @@ class Ground {
   readonly published = createPublishedState()
   readonly held: HeldSyncKey = { key: null, keyId: '', owner: null }
   readonly storageGate = new StorageGate()
-  readonly unsettledFlags = new Set<string>()
   blockedWritesUntil = 0
   /** The server's time when this computer started, as far as it is known. */
   #serverTimeOfBoot: number | null = null

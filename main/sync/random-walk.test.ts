@@ -73,7 +73,7 @@ const WRONG_BY = [0, 0, 90_000, 3_600_000, 86_400_000]
 type Random = ReturnType<typeof randomOf>
 
 const hashes = Array.from({ length: CONTENTS }, (_, i) => computeClipHash('text', `text ${i}`))
-/** Contents that users pin. */
+/** Contents that users pin, or make favourites. */
 const PINNED = hashes.slice(0, 4)
 /** Contents that somebody has copied, and those that somebody has deleted. */
 const copied = new Set<string>()
@@ -99,9 +99,12 @@ const ACTIONS: [often: number, name: string, action: (device: Device, random: Ra
   [
     4,
     'pin',
-    (device, random) => {
-      const clip = device.library.getItemByHash(random.one(PINNED)!)
-      return clip && device.context.push.pushItem(device.library.togglePin(clip.id)!, { flags: true })
+    ({ library, context }, random) => {
+      const clip = library.getItemByHash(random.one(PINNED)!)
+      if (!clip) return
+      const isPin = random.next() < 0.5
+      const changed = isPin ? library.togglePin(clip.id) : library.toggleFavorite(clip.id)
+      return context.push.pushItem(changed!, { flags: [isPin ? 'isPinned' : 'isFavorite'] })
     },
   ],
   [
@@ -301,8 +304,8 @@ async function walk(seed: number): Promise<void> {
     for (const hash of copied) if (!deleted.has(hash)) expect(library.hasItemWithHash(hash), told).toBe(true)
   for (const hash of PINNED) {
     const clips = devices.map(({ library }) => library.getItemByHash(hash))
-    const pins = clips.map((clip) => clip?.isPinned)
-    if (clips.every(Boolean)) expect(new Set(pins).size, `${told}: pins of ${clips[0]!.content}`).toBe(1)
+    const flags = clips.map((clip) => `${clip?.isPinned} ${clip?.isFavorite}`)
+    if (clips.every(Boolean)) expect(new Set(flags).size, `${told}: flags of ${clips[0]!.content}`).toBe(1)
   }
   const [first, ...others] = devices.map(holdings)
   const inCloud = cloud

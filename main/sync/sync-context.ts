@@ -1,4 +1,4 @@
-import type { ClipboardItem } from '../../packages/shared/clip.ts'
+import type { ClipboardItem, ClipFlag } from '../../packages/shared/clip.ts'
 import type { CloudClipboardDocument } from '../../packages/shared/cloud-clip-document.ts'
 import type { AssetStore } from '../capture/files/asset-store.ts'
 import type { PendingDelete } from '../core/pending-operations.ts'
@@ -30,9 +30,17 @@ export interface Listening {
   isCurrent(): boolean
 }
 
+export interface PushOptions {
+  /** The user copied it just now. */
+  handoff?: boolean
+  /** What of these the user has changed just now. */
+  flags?: readonly ClipFlag[]
+  throwOnSkip?: boolean
+}
+
 /** Clips on their way up. */
 export interface ClipPush extends Pick<SyncEngine, 'patchItemMetadata' | 'noteCopy' | 'repairInflatedCloudTimestamps'> {
-  pushItem(clip: ClipboardItem, options?: { handoff?: boolean; throwOnSkip?: boolean; flags?: boolean }): Promise<void>
+  pushItem(clip: ClipboardItem, options?: PushOptions): Promise<void>
   /** Resolves when the clip is in the cloud; rejects with what the cloud step met. One write of a clip at a time. */
   writeItemToCloud(clip: ClipboardItem, allowHandoff?: boolean): Promise<void>
   /** Resolves when no write of the clip is under way; never rejects. */
@@ -214,8 +222,6 @@ export interface SyncContext extends SyncParts {
   blockedWritesUntil: number
   /** How far this computer's clock is behind the server's, in ms. */
   clockBehind: number
-  /** Contents whose pin or favourite came otherwise from the account while this device still had its own to bring. */
-  readonly unsettledFlags: Set<string>
 }
 
 /** The account that sync runs for; null while it is off, nobody is signed in or the cloud has not started. */

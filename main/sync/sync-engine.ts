@@ -1,4 +1,4 @@
-import type { ClipboardItem } from '../../packages/shared/clip.ts'
+import type { ClipboardItem, ClipFlag } from '../../packages/shared/clip.ts'
 import type { HandoffEvent } from '../../packages/shared/live-handoff.ts'
 import type { Collection, RecentlyDeletedItem, RetentionPolicy, Snippet } from '../../packages/shared/search-filters.ts'
 import type { AppSettings } from '../../packages/shared/app-settings.ts'
@@ -50,8 +50,8 @@ export interface SyncEngine {
 
   /** The user has copied this: whatever other devices delete meanwhile, they cannot mean this copy. */
   noteCopy(item: Pick<ClipboardItem, 'id' | 'type' | 'hash' | 'metadata'>): void
-  /** `handoff`: the user copied it just now. `flags`: the user pinned it or made it a favourite, or no longer. */
-  pushItem(item: ClipboardItem, options?: { handoff?: boolean; flags?: boolean }): Promise<void>
+  /** `handoff`: the user copied it just now. `flags`: those that the user has changed just now. */
+  pushItem(item: ClipboardItem, options?: { handoff?: boolean; flags?: readonly ClipFlag[] }): Promise<void>
   patchItemMetadata(item: ClipboardItem, options?: { silent?: boolean; force?: boolean }): Promise<void>
   publishCopyEvent(item: ClipboardItem): Promise<void>
   deleteItem(item: { id: string; hash: string }): Promise<void>

@@ -1,15 +1,45 @@
 import type { ClipboardItem } from '../../packages/shared/clip.ts'
 import { getDeviceId } from '../core/device-identity.ts'
-import { getPendingFlags, getUnsentCopy, isPendingRestore } from '../core/pending-operations.ts'
+import {
+  getPendingFlags,
+  getUnsentCopy,
+  isPendingRestore,
+  removePendingFlags,
+  removePendingRestores,
+  removeUnsentCopy,
+} from '../core/pending-operations.ts'
 import { nameOfUse, type News } from './which-change-wins.ts'
 
-/** What the account has yet to hear of a clip, with the time of its last copy by this device's clock. */
-export function newsOf(userId: string, { id, hash }: Pick<ClipboardItem, 'id' | 'hash'>): News & { copiedAt: number } {
+type UnsentNews = News & {
+  /** The time of the last copy by this device's clock; 0 when the account has had it. */
+  copiedAt: number
+}
+
+/** What the account has yet to hear of a clip. */
+export function newsOf(userId: string, { id, hash }: Pick<ClipboardItem, 'id' | 'hash'>): UnsentNews {
   const copiedAt = getUnsentCopy(userId, hash)
   return {
     copy: copiedAt === null ? null : nameOfUse(getDeviceId(), copiedAt),
     copiedAt: copiedAt ?? 0,
-    isFlagged: getPendingFlags(userId, hash) !== null,
+    flags: getPendingFlags(userId, hash),
     isRestored: isPendingRestore(userId, id),
   }
+}
+
+/** Whether the account has yet to hear of a copy, a pin or a favourite. */
+export function hasNews(userId: string | undefined, clip: Pick<ClipboardItem, 'id' | 'hash'>): boolean {
+  if (!userId) return false
+  const { copy, flags } = newsOf(userId, clip)
+  return copy !== null || Object.keys(flags).length > 0
+}
+
+/** The account has had it now. What the user has done meanwhile stays news. */
+export function forgetNews(
+  userId: string,
+  { id, hash }: Pick<ClipboardItem, 'id' | 'hash'>,
+  { copiedAt, flags, isRestored }: UnsentNews,
+): void {
+  if (isRestored) removePendingRestores(userId, [id])
+  removeUnsentCopy(userId, hash, copiedAt)
+  removePendingFlags(userId, hash, flags)
 }

@@ -2,6 +2,7 @@ import { describe, expect, it } from 'vitest'
 import {
   dateOfReturn,
   deletedUpTo,
+  flagsOnAllDevices,
   type KnownUses,
   mayDeletionGoUp,
   mayGoUp,
@@ -18,12 +19,15 @@ const there: KnownUses = {
   deletedAt: null,
   isPinned: false,
   isFavorite: false,
+  flagChanges: {},
   use: 'phone 1000',
   usedAt: 1000,
 }
 const deleted = { ...there, deletedAt: 2000 }
 /** Documents of older versions name no uses. */
 const old = { ...there, use: '', usedAt: 0 }
+const pinned = { ...NO_NEWS, flags: { isPinned: 'here 1500' } }
+const heard = { here: { isPinned: 'here 1500' } }
 const copied = { ...NO_NEWS, copy: 'here 1500' }
 const plain = { updatedAt: 1000, isPinned: false, isFavorite: false }
 
@@ -33,7 +37,8 @@ describe('a clip that is live here goes up', () => {
     ['not when it was deleted there', plain, deleted, NO_NEWS, false, false],
     ['when it was copied here, whatever the clocks say', plain, { ...deleted, deletedAt: HOUR }, copied, false, true],
     ['not when the account has had this very copy', plain, { ...deleted, use: 'here 1500' }, copied, false, false],
-    ['when it was pinned or restored here meanwhile', plain, deleted, { ...NO_NEWS, isFlagged: true }, false, true],
+    ['when it was pinned or restored here meanwhile', plain, deleted, pinned, false, true],
+    ['not when the account has had that pin', plain, { ...deleted, flagChanges: heard }, pinned, false, false],
     [
       'when whoever deleted it did not know of its pin',
       { ...plain, isPinned: true },
@@ -45,6 +50,25 @@ describe('a clip that is live here goes up', () => {
     ['from a device that joins, by the clocks', { ...plain, updatedAt: 3000 }, deleted, NO_NEWS, true, true],
   ] as const)('%s', (_case, here, account, news, isJoining, expected) =>
     expect(mayGoUp(here, account, news, isJoining)).toBe(expected),
+  )
+})
+
+describe('pin and favourite are on all devices', () => {
+  const [pin, star, both, none] = [
+    [true, false],
+    [false, true],
+    [true, true],
+    [false, false],
+  ] as const
+  const flags = ([isPinned, isFavorite]: readonly [boolean, boolean]) => ({ isPinned, isFavorite })
+  it.each([
+    ['as the account has them', pin, star, {}, NO_NEWS, star],
+    ['the pin as it was changed here, the favourite as it was there', pin, none, {}, pinned, pin],
+    ['also when each was changed on one side', pin, star, {}, pinned, both],
+    ['as another device has changed them after this one’s change', pin, star, { flagChanges: heard }, pinned, star],
+    ['as they are here where the account has deleted the clip', pin, star, { deletedAt: 2000 }, NO_NEWS, pin],
+  ] as const)('%s', (_case, here, account, more, news, expected) =>
+    expect(flagsOnAllDevices(flags(here), { ...there, ...flags(account), ...more }, news)).toEqual(flags(expected)),
   )
 })
 

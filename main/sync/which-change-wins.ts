@@ -1,3 +1,5 @@
+import { CLIP_FLAGS, type ClipFlag, type ClipFlags } from '../../packages/shared/clip.ts'
+import type { FlagChanges } from '../../packages/shared/cloud-clip-document.ts'
 import { clipContentEventAt } from '../../packages/shared/shelf-rules.ts'
 
 /**
@@ -9,26 +11,29 @@ import { clipContentEventAt } from '../../packages/shared/shelf-rules.ts'
  * | deletes a clip           | only has it, or finds its title    | the clip is in Recently Deleted     |
  * | deletes a pinned clip    | knows of the pin, too              | the clip is in Recently Deleted     |
  * | clears its history       | copies something                   | only the new copy is there          |
+ * | pins a clip              | makes it no longer a favourite     | it is pinned, and no favourite      |
+ * | pins a clip              | takes its pin off                  | what the account heard of last      |
  * | changes a snippet        | changes it, too                    | the later change                    |
  * | removes a snippet        | changes it                         | the snippet is gone                 |
  *
  * Collections, their members and the website rules go like snippets. How it is told what the other device knew:
  *
  * 1. By what the account had, and the device had heard of it, when the user did something. A copy, a pin or a restore
- *    that the account has not had yet is news. So is a change on top of the version that the account still has.
+ *    that the account has not had yet is news. So is a change on top of the version that the account still has. A clip's
+ *    document names the last change of pin and favourite that the account has had from each device.
  * 2. By the name of a clip's last use (`use`) and the server's time of it (`usedAt`): a repetition is no new copy.
  * 3. By the clocks of the two devices only where nothing else is known: both changed the same snippet, a device joins the
  *    account, or a document was written by an older version.
  */
 
 /** What the account's document says of the uses of its clip. */
-export interface KnownUses {
+export interface KnownUses extends ClipFlags {
   createdAt: number
   contentEventAt: number
   restoredAt: number
   deletedAt: number | null
-  isPinned: boolean
-  isFavorite: boolean
+  /** By device. */
+  flagChanges: Record<string, FlagChanges>
   /** Names the last use; empty in documents of older versions. */
   use: string
   /** The server's time of it; 0 likewise. */
@@ -39,11 +44,11 @@ export interface KnownUses {
 export interface News {
   /** The name of a copy; null when the account has had the last one. */
   copy: string | null
-  isFlagged: boolean
+  flags: FlagChanges
   isRestored: boolean
 }
 
-export const NO_NEWS: News = { copy: null, isFlagged: false, isRestored: false }
+export const NO_NEWS: News = { copy: null, flags: {}, isRestored: false }
 
 export const nameOfUse = (deviceId: string, at: number) => `${deviceId} ${at}`
 const isOf = (deviceId: string, use: string) => use.startsWith(`${deviceId} `)
@@ -52,15 +57,28 @@ const isOf = (deviceId: string, use: string) => use.startsWith(`${deviceId} `)
 export const lastUse = ({ createdAt, contentEventAt, restoredAt }: KnownUses): number =>
   Math.max(clipContentEventAt(createdAt, contentEventAt), restoredAt)
 
-const isKept = ({ isPinned, isFavorite }: Pick<KnownUses, 'isPinned' | 'isFavorite'>) => isPinned || isFavorite
+const isKept = ({ isPinned, isFavorite }: ClipFlags) => isPinned || isFavorite
+
+const isUnheard = (flag: ClipFlag, change: string | undefined, { flagChanges }: KnownUses) =>
+  change !== undefined && Object.values(flagChanges).every((heard) => heard[flag] !== change)
 
 /** False when the answer to the write was lost: the account has that copy, and knows what happened to it since. */
-const isUnknownThere = ({ copy, isFlagged, isRestored }: News, there: KnownUses) =>
-  (copy !== null && copy !== there.use) || isFlagged || isRestored
+const isUnknownThere = ({ copy, flags, isRestored }: News, there: KnownUses) =>
+  (copy !== null && copy !== there.use) || CLIP_FLAGS.some((flag) => isUnheard(flag, flags[flag], there)) || isRestored
+
+/**
+ * Pin and favourite, each by itself: as it is here if the account has yet to hear of the user's change, or lacks the clip;
+ * else as the account has it.
+ */
+export function flagsOnAllDevices(here: ClipFlags, there: KnownUses | undefined, { flags }: News): ClipFlags {
+  const stays = (flag: ClipFlag) =>
+    !there || there.deletedAt !== null || isUnheard(flag, flags[flag], there) ? here[flag] : there[flag]
+  return { isPinned: stays('isPinned'), isFavorite: stays('isFavorite') }
+}
 
 /** Whether a clip that is live here may be written to the account, where the content may have been deleted. */
 export function mayGoUp(
-  here: { updatedAt: number; isPinned: boolean; isFavorite: boolean },
+  here: { updatedAt: number } & ClipFlags,
   there: KnownUses | undefined,
   news: News,
   isJoining: boolean,

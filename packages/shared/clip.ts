@@ -4,6 +4,11 @@ import type { PlatformId } from './platform-id.ts'
 export const CLIP_TYPES = ['text', 'url', 'code', 'html', 'richtext', 'image', 'file'] as const
 export type ClipType = (typeof CLIP_TYPES)[number]
 
+/** What the user has marked a clip as; each by itself. */
+export const CLIP_FLAGS = ['isPinned', 'isFavorite'] as const
+export type ClipFlag = (typeof CLIP_FLAGS)[number]
+export type ClipFlags = Record<ClipFlag, boolean>
+
 /** What the text of a clip is, found by looking at it. */
 export type ClipKind = 'text' | 'url' | 'commit' | 'log' | 'json' | 'email' | 'receipt' | 'chat' | 'code' | 'markdown'
 

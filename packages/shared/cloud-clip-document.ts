@@ -1,4 +1,4 @@
-import type { ClipType, ItemMetadata } from './clip.ts'
+import type { ClipFlag, ClipFlags, ClipType, ItemMetadata } from './clip.ts'
 import type { CaptureOrigin } from './cloud-envelope.ts'
 import { clipType } from './cloud-clips.ts'
 import { normalizeCopyCount } from './image-identity.ts'
@@ -12,8 +12,11 @@ export interface SealedClipTexts {
   metadata: string
 }
 
+/** The names of the changes by which a user last pinned a clip on one device, or made it a favourite, or no longer. */
+export type FlagChanges = Partial<Record<ClipFlag, string>>
+
 /** One clip of the account, as the cloud keeps it. Equal content of several devices shares one document. */
-export interface CloudClipboardDocument {
+export interface CloudClipboardDocument extends ClipFlags {
   id: string
   type: ClipType
   /** Empty for files, a small picture for one whose full size lies at `storagePath`. */
@@ -21,8 +24,8 @@ export interface CloudClipboardDocument {
   preview: string
   title: string
   metadata: ItemMetadata
-  isFavorite: boolean
-  isPinned: boolean
+  /** The last ones that the account has had from each device. */
+  flagChanges: Record<string, FlagChanges>
   copyCount: number
   sourceApp: string | null
   /** Readable also where the texts are sealed: documents are found by it. */
@@ -64,6 +67,9 @@ function sealedTexts(value: unknown): SealedClipTexts | null {
   return { content: textOf(content), preview: textOf(preview), title: textOf(title), metadata: textOf(metadata) }
 }
 
+const flagChanges = (value: unknown): Record<string, FlagChanges> =>
+  Object.fromEntries(Object.entries(record(value)).map(([device, changes]) => [device, record(changes) as FlagChanges]))
+
 /** What a document of the cloud says of a clip. Whatever has the wrong type counts as missing. */
 export function readClipDocument(
   { id, fields }: { id: string; fields: Record<string, unknown> },
@@ -79,6 +85,7 @@ export function readClipDocument(
     metadata: record(fields.metadata),
     isFavorite: fields.isFavorite === true,
     isPinned: fields.isPinned === true,
+    flagChanges: flagChanges(fields.flagChanges),
     copyCount: normalizeCopyCount(fields.copyCount),
     sourceApp: textOf(fields.sourceApp) || null,
     hash: textOf(fields.hash),

@@ -1,7 +1,7 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { RECOVERY_CLIP_ID } from '../../../packages/shared/recovery-clip.ts'
 import { UNPROVEN } from '../../../packages/shared/unproven-clips.ts'
-import type { ClipboardItem, ClipboardLightItem, ClipboardListItem } from '../../../packages/shared/clip.ts'
+import type { ClipboardItem, ClipboardLightItem, ClipboardListItem, ClipFlags } from '../../../packages/shared/clip.ts'
 import {
   collectionIdsForHash,
   ITEM_COLUMNS,
@@ -126,6 +126,20 @@ export function getListItemByHash(store: Store, hash: string): ClipboardListItem
   const row = store.get<{ id: string }>('SELECT id FROM clipboard_items WHERE hash = ? AND deleted_at IS NULL', hash)
   return row ? getListItem(store, row.id) : null
 }
+
+/** Live clips that are pinned or favourites. */
+export const getFlaggedClips = (store: Store): ({ id: string; hash: string } & ClipFlags)[] =>
+  store
+    .all<{ id: string; hash: string; is_pinned: number; is_favorite: number }>(
+      `SELECT id, hash, is_pinned, is_favorite FROM clipboard_items INDEXED BY idx_items_live
+       WHERE deleted_at IS NULL AND (is_pinned = 1 OR is_favorite = 1)`,
+    )
+    .map(({ id, hash, is_pinned, is_favorite }) => ({
+      id,
+      hash,
+      isPinned: is_pinned === 1,
+      isFavorite: is_favorite === 1,
+    }))
 
 export const hasItemWithHash = (store: Store, hash: string): boolean =>
   !!store.get('SELECT 1 FROM clipboard_items WHERE hash = ? AND deleted_at IS NULL', hash)

@@ -1,4 +1,4 @@
-import type { ClipboardItem, ItemMetadata } from '../../../packages/shared/clip.ts'
+import type { ClipboardItem, ClipFlags, ItemMetadata } from '../../../packages/shared/clip.ts'
 import { contentOf } from '../store/clip-content.ts'
 import { itemOfRow, parseMetadata } from './clip-records.ts'
 import { getItem } from './clip-reads.ts'
@@ -105,6 +105,11 @@ function toggle(store: Store, id: string, flag: 'is_favorite' | 'is_pinned', now
 
 export const toggleFavorite = (store: Store, id: string, now = Date.now()) => toggle(store, id, 'is_favorite', now)
 export const togglePin = (store: Store, id: string, now = Date.now()) => toggle(store, id, 'is_pinned', now)
+
+/** The user has changed them on another device: here the clip stays in its place. */
+export function setFlags(store: Store, id: string, { isPinned, isFavorite }: ClipFlags): void {
+  store.run('UPDATE clipboard_items SET is_pinned = ?, is_favorite = ? WHERE id = ?', +isPinned, +isFavorite, id)
+}
 
 export function toggleSensitive(store: Store, id: string): ClipboardItem | null {
   const row = clipRow(store, id)

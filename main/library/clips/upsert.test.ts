@@ -70,7 +70,7 @@ describe('a clip from the cloud', () => {
   test('joins both sides without losing anything', () => {
     const { id } = stored()
     const merged = library.upsertItem({
-      ...textClip('', { createdAt: T - 1000, updatedAt: T + 5, copyCount: 2, isFavorite: true, sourceApp: 'Slack' }),
+      ...textClip('', { createdAt: T - 1000, updatedAt: T + 5, copyCount: 2, sourceApp: 'Slack' }),
       hash: library.getHashForId(id)!,
       metadata: { deviceId: 'phone' },
       remote: true,
@@ -84,7 +84,6 @@ describe('a clip from the cloud', () => {
       updatedAt: T + 5,
       copyCount: 3,
       isPinned: true,
-      isFavorite: true,
       sourceApp: 'Slack',
       metadata: { pageTitle: 'Page', deviceId: 'phone' },
     })

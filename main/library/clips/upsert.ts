@@ -23,8 +23,6 @@ export type UpsertInput = Partial<Omit<ClipboardItem, 'copyCount' | 'collectionI
   copyCount?: number | string
   /** From the cloud: it merges with the same content here instead of counting as another copy. */
   remote?: boolean
-  /** The cloud's pin and favourite go before those here: otherwise a clip keeps what either side has. */
-  flagsHold?: boolean
   /** The picture lies in the file that `metadata.imagePath` names already: a new row keeps no second one. */
   isOffloaded?: boolean
   /** The content sealed beforehand, by `prepareCopy`. */
@@ -59,7 +57,6 @@ function readInput(input: UpsertInput, now: number) {
     updatedAt: timeOf(input.updatedAt, now),
     isFavorite: input.isFavorite ? 1 : 0,
     isPinned: input.isPinned ? 1 : 0,
-    flagsHold: input.flagsHold === true,
     remote,
   }
 }
@@ -185,8 +182,6 @@ function mergeFromCloud(store: Store, row: StoredClip, clip: Incoming): void {
         ? lastCopy
         : Math.max(row.updated_at, clip.updatedAt),
     copy_count: Math.max(row.copy_count, clip.copyCount),
-    is_favorite: clip.flagsHold ? clip.isFavorite : Math.max(row.is_favorite, clip.isFavorite),
-    is_pinned: clip.flagsHold ? clip.isPinned : Math.max(row.is_pinned, clip.isPinned),
     source_app: clip.sourceApp ?? row.source_app,
   }
   const isSame =

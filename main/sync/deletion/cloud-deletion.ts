@@ -107,7 +107,7 @@ export function createCloudDeletion(context: SyncContext): CloudDeletion {
     )
     if (clip.hash && !isLookAlikeKey(clip.hash)) library.restoreDeletedByHash(clip.hash)
     // The pull skips what this device itself has written.
-    const stored = await storeCloudClip(context, clip, { updatedAt: now })
+    const stored = await storeCloudClip(context, { ...clip, deletedAt: null }, { updatedAt: now })
     const restored = stored ?? library.restoreDeletedItemLocal(clipId)
     if (restored) context.callbacks().remoteItem(restored)
   }

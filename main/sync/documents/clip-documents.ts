@@ -1,4 +1,4 @@
-import type { ClipboardItem, ItemMetadata } from '../../../packages/shared/clip.ts'
+import { CLIP_FLAGS, type ClipboardItem, type ClipFlags, type ItemMetadata } from '../../../packages/shared/clip.ts'
 import {
   readClipDocument,
   withoutLocalMetadata,
@@ -11,6 +11,7 @@ import { normalizeE2eeKeyId } from '../../crypto/envelopes.ts'
 import { readKeyId } from '../../crypto/keywrap.ts'
 import { SERVER_TIME, type CloudDocuments, type CloudFields } from '../../cloud/cloud.ts'
 import type { SyncContext } from '../sync-context.ts'
+import { flagsOnAllDevices, type News } from '../which-change-wins.ts'
 
 export const clipsOf = (userId: string) => `users/${userId}/clipboard`
 
@@ -31,16 +32,17 @@ interface Written {
   /** When the content was last really copied. */
   contentEventAt: number
   content: string
+  /** What the document says of it stays where this is missing. */
   storagePath?: string | null
   metadata?: ItemMetadata
 }
 
-/** A clip as its document holds it, still readable. */
+/** A clip as its document holds it, still readable and without its flags. */
 export function clipFields(
   clip: ClipboardItem,
-  { clipId, contentEventAt, content, storagePath = null, metadata = clip.metadata }: Written,
+  { clipId, contentEventAt, content, storagePath, metadata = clip.metadata }: Written,
 ) {
-  const { type, preview, title, isFavorite, isPinned, sourceApp, hash, createdAt, updatedAt } = clip
+  const { type, preview, title, sourceApp, hash, createdAt, updatedAt } = clip
   return {
     id: clipId,
     type,
@@ -48,8 +50,6 @@ export function clipFields(
     preview,
     title,
     metadata: { ...withoutLocalMetadata(metadata), contentEventAt },
-    isFavorite,
-    isPinned,
     sourceApp,
     hash,
     deviceId: getDeviceId(),
@@ -58,6 +58,16 @@ export function clipFields(
     updatedAt,
     contentEventAt,
     storagePath,
+  }
+}
+
+/** What the account lacks of a clip's pin and favourite, with the names of the changes that it hears of by that. */
+export function flagFields(here: ClipFlags, there: CloudClipboardDocument | undefined, news: News): CloudFields {
+  const flags = flagsOnAllDevices(here, there, news)
+  const lacking = CLIP_FLAGS.filter((flag) => flags[flag] !== (there?.[flag] ?? false))
+  return {
+    ...Object.fromEntries(lacking.map((flag) => [flag, flags[flag]])),
+    ...(Object.keys(news.flags).length > 0 && { flagChanges: { [getDeviceId()]: news.flags } }),
   }
 }
 

@@ -160,7 +160,7 @@ it.each([true, false])('brings files and folders to another device as they were 
   await b.on(() => b.context.push.pushItem(b.library.togglePin(id)!))
   expect([links, standIn.objects.stored.size]).toEqual([[], before])
   // A change from elsewhere leaves the files here.
-  await a.on(() => a.context.push.pushItem(a.library.toggleFavorite(id)!, { flags: true }))
+  await a.on(() => a.context.push.pushItem(a.library.toggleFavorite(id)!, { flags: ['isFavorite'] }))
   await until(() => expect(b.clip(id).isFavorite).toBe(true))
   expect(b.clip(id)).toMatchObject({ content: JSON.stringify(paths), metadata: { paths } })
 })
@@ -230,7 +230,7 @@ it('says here and elsewhere which files stay behind, and tries those again when 
   expect(a.states(id)).toEqual(['available', 'source-missing'])
   expect(a.heard('skipped')).toEqual([{ id, reason: expect.stringContaining('file not synced — network limits.txt') }])
   const prepare = vi.spyOn(a.context.assets, 'prepareOne')
-  await a.on(() => a.context.push.pushItem(a.library.togglePin(id)!, { flags: true }))
+  await a.on(() => a.context.push.pushItem(a.library.togglePin(id)!, { flags: ['isPinned'] }))
   expect(prepare).not.toHaveBeenCalled()
   expect(await a.retry(id)).toEqual({ ok: false, error: expect.stringContaining('can’t find') })
   expect(prepare).toHaveBeenCalledOnce()
@@ -256,7 +256,7 @@ it('says here and elsewhere which files stay behind, and tries those again when 
   const notices = a.heard('skipped').length
   const publish = vi.spyOn(a.context.handoff, 'publishHandoff')
   await a.on(() =>
-    a.context.push.pushItem(a.library.bumpItem(a.library.togglePin(none)!.id)!, { flags: true, handoff: true }),
+    a.context.push.pushItem(a.library.bumpItem(a.library.togglePin(none)!.id)!, { flags: ['isPinned'], handoff: true }),
   )
   expect(publish).toHaveBeenLastCalledWith(expect.anything(), none, false, expect.anything(), null)
   expect(documents.fields(`users/ann/clipboard/${none}`)).toMatchObject({

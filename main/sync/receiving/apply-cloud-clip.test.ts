@@ -58,11 +58,35 @@ it('leaves the pin behind that a clip had before it was deleted here and used ag
 it('leaves a pin off that the user has just taken off here, whatever another device writes meanwhile', async () => {
   await device.enable()
   const { id, hash } = await device.copy('no longer pinned')
-  device.on(() => setPendingFlags('ann', hash))
+  device.on(() => setPendingFlags('ann', [{ hash, flags: ['isPinned'] }], 'here 1'))
   const fields = { isPinned: true, isFavorite: true, title: 'found out', deviceId: 'phone', syncedAt: SERVER_TIME }
   cloud.apply([{ kind: 'merge', path: `users/ann/clipboard/${id}`, fields }])
   await until(() => expect(device.library.getItem(id)).toMatchObject({ title: 'found out' }))
-  expect(device.library.getItem(id)).toMatchObject({ isPinned: false, isFavorite: false })
+  expect(device.library.getItem(id)).toMatchObject({ isPinned: false, isFavorite: true })
+})
+
+it('keeps a pin of one device and takes a star off that another has taken off meanwhile', async () => {
+  const other = syncingDevice(cloud)
+  await device.enable()
+  await other.enable()
+  const { id, hash } = await device.copy('both')
+  const flagged = (which: typeof device, flag: 'isPinned' | 'isFavorite') => {
+    const clip = which.library.getItemByHash(hash)!
+    const changed = flag === 'isPinned' ? which.library.togglePin(clip.id) : which.library.toggleFavorite(clip.id)
+    return which.on(() => which.context.push.pushItem(changed!, { flags: [flag] }))
+  }
+  await flagged(device, 'isFavorite')
+  await until(() => expect(other.library.getItemByHash(hash)).toMatchObject({ isFavorite: true }))
+  device.connection.isOffline = true
+  await flagged(device, 'isPinned')
+  await flagged(other, 'isFavorite')
+  device.connection.goOnline()
+  await device.on(() => device.context.pending.flushPendingOps())
+  const both = { isPinned: true, isFavorite: false }
+  await until(() => expect(other.library.getItemByHash(hash)).toMatchObject(both))
+  expect(device.library.getItemByHash(hash)).toMatchObject(both)
+  expect(cloud.fields(`users/ann/clipboard/${id}`)).toMatchObject(both)
+  other.remove()
 })
 
 it('takes a pin off in the end that another device takes off while this one still sends its history', async () => {
@@ -98,7 +122,7 @@ it('takes no file of this computer for one that the account names', async () => 
   await until(() => expect(device.library.getItem('letter')).not.toBeNull())
   const clip = device.library.togglePin('letter')!
   expect(clip.content).toBe('')
-  await device.on(() => device.context.push.pushItem(clip, { flags: true }))
+  await device.on(() => device.context.push.pushItem(clip, { flags: ['isPinned'] }))
   expect([...cloud.objects.keys()]).toEqual([])
   rmSync(folder, { recursive: true })
 })

@@ -1,4 +1,4 @@
-import type { ClipboardItem } from '../../../packages/shared/clip.ts'
+import { CLIP_FLAGS, type ClipboardItem } from '../../../packages/shared/clip.ts'
 import type { CloudDocument } from '../../cloud/cloud.ts'
 import {
   type CloudClipboardDocument,
@@ -16,9 +16,9 @@ import { getBackupRestoredAt, isBackfillDone } from '../../core/sync-progress.ts
 import { mayErase, provenCopyTime } from '../../crypto/readable-documents.ts'
 import { isUnproven } from '../../../packages/shared/unproven-clips.ts'
 import { holdsClip } from '../documents/deleted-documents.ts'
-import { reachHere, storeCloudClip } from './received-clip.ts'
+import { reachHere, storeCloudClip, takeFlags } from './received-clip.ts'
 import type { SyncContext } from '../sync-context.ts'
-import { newsOf } from '../unsent-news.ts'
+import { hasNews, newsOf } from '../unsent-news.ts'
 import { deletedUpTo, type News, NO_NEWS } from '../which-change-wins.ts'
 
 /** A copy goes up by itself, once it is known where it came from. */
@@ -62,7 +62,7 @@ function sealAgain({ library, push, session }: SyncContext, { id, hash }: CloudC
   // Before, the whole history goes up anyway.
   if (!session.user || !isBackfillDone(session.user.uid)) return
   const clip = library.isLive(id) ? library.getItem(id) : library.hasItemWithHash(hash) && library.getItemByHash(hash)
-  if (clip && !isUnproven(clip.hash)) void push.pushItem(clip, { flags: true })
+  if (clip && !isUnproven(clip.hash)) void push.pushItem(clip, { flags: CLIP_FLAGS })
 }
 
 function applyTombstone(context: SyncContext, clip: CloudClipboardDocument, deletedAt: number): Applied {
@@ -102,11 +102,8 @@ function revive({ library, deletion, clockBehind }: SyncContext, clip: CloudClip
   return revived.length > 0
 }
 
-/** This device wrote the document last, but another one may have pinned the clip in between. */
-function hasSameFlags({ library }: SyncContext, { hash, isPinned, isFavorite }: CloudClipboardDocument): boolean {
-  const here = library.getListItemByHash(hash)
-  return !here || (here.isPinned === isPinned && here.isFavorite === isFavorite)
-}
+const liveHere = ({ library }: SyncContext, { id, hash }: CloudClipboardDocument): ClipboardItem | null =>
+  isLookAlikeKey(hash) ? (library.isLive(id) ? library.getListItem(id) : null) : library.getListItemByHash(hash)
 
 /** A device that has only the small version of a picture, or none of the files, may have written the document. */
 function hasMoreHere({ library }: SyncContext, stored: ClipboardItem): boolean {
@@ -122,7 +119,7 @@ export async function applyCloudClip(
   /** This device. */
   deviceId: string,
 ): Promise<Applied> {
-  const { library, callbacks, held } = context
+  const { callbacks, held } = context
   const clip = readClipDocument(document)
   if (clip.deletedAt !== null) return applyTombstone(context, clip, clip.deletedAt)
   if (context.deletion.isRepetition(clip)) return 'nothing'
@@ -137,13 +134,13 @@ export async function applyCloudClip(
     sealAgain(context, clip)
     return 'nothing'
   }
-  const isHere = isLookAlikeKey(clip.hash) ? library.isLive(clip.id) : library.hasItemWithHash(clip.hash)
-  if (isOwn && isHere && hasSameFlags(context, clip)) return isRevived ? 'listed' : 'nothing'
+  const here = isOwn ? liveHere(context, clip) : null
+  // This device wrote the document last, but another one may have pinned the clip in between.
+  if (here) return isRevived || takeFlags(context, here, clip) !== here ? 'listed' : 'nothing'
 
-  const stored = await storeCloudClip(context, clip, { isRevived })
+  const stored = await storeCloudClip(context, clip)
   if (!stored) return isRevived ? 'listed' : 'nothing'
-  const { isPinned, isFavorite, copyCount } = stored
-  const isSame = isPinned === clip.isPinned && isFavorite === clip.isFavorite && copyCount === clip.copyCount
+  const isSame = stored.copyCount === clip.copyCount && !hasNews(context.session.user?.uid, stored)
   if (isSame && !hasMoreHere(context, stored)) context.historyUpload.noteReceived(clip.hash)
   if (clip.type === 'image' && !isOwn && !isUnproven(stored.hash))
     void rememberPicture(stored).catch((error: Error) =>

@@ -12,7 +12,7 @@ import {
 } from '../../cloud/cloud.ts'
 import { publishFailure } from '../account/published-state.ts'
 import { PullInbox } from './pull-inbox.ts'
-import { watchHistoryWipe } from '../deletion/history-wipe.ts'
+import { watchHistoryWipe } from './history-wipe-watch.ts'
 import type { CloudPull, Listening, SyncContext } from '../sync-context.ts'
 import { isTransientNetworkError } from '../../cloud/sync-errors.ts'
 

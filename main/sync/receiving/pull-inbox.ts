@@ -6,7 +6,7 @@ import { isDiskFull } from '../../core/whole-files.ts'
 import { applyCloudClip } from './apply-cloud-clip.ts'
 import type { CloudDocument } from '../../cloud/cloud.ts'
 import { clockBehind } from '../../cloud/server-clock.ts'
-import type { HistoryWipeWatch } from '../deletion/history-wipe.ts'
+import type { HistoryWipeWatch } from './history-wipe-watch.ts'
 import type { Listening, SyncContext } from '../sync-context.ts'
 
 /** So many clips of a backlog come in before the pages are told for the first time. */

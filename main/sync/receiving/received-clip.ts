@@ -1,4 +1,4 @@
-import type { ClipboardItem, ItemMetadata } from '../../../packages/shared/clip.ts'
+import { CLIP_FLAGS, type ClipboardItem, type ItemMetadata } from '../../../packages/shared/clip.ts'
 import { repairedClipUpdatedAt } from '../../../packages/shared/clip-timeline.ts'
 import {
   type CloudClipboardDocument,
@@ -8,15 +8,15 @@ import {
 import { isLookAlikeKey } from '../../../packages/shared/image-identity.ts'
 import { clipShelfRecency } from '../../../packages/shared/shelf-rules.ts'
 import { getDeviceId } from '../../core/device-identity.ts'
-import { getPendingFlags, getUnsentCopy } from '../../core/pending-operations.ts'
-import { isBackfillDone } from '../../core/sync-progress.ts'
+import { getUnsentCopy } from '../../core/pending-operations.ts'
 import { isDiskFull } from '../../core/whole-files.ts'
 import { decryptCloudRow } from '../../crypto/cloud-documents.ts'
 import { isSealed, reachOfClip } from '../../crypto/readable-documents.ts'
 import { RECOVERY_CLIP_ID } from '../../../packages/shared/recovery-clip.ts'
 import { isUnproven, unprovenHash } from '../../../packages/shared/unproven-clips.ts'
-import { findClipDocuments } from '../documents/clip-documents.ts'
-import { runningSync, type SyncContext } from '../sync-context.ts'
+import type { SyncContext } from '../sync-context.ts'
+import { newsOf } from '../unsent-news.ts'
+import { flagsOnAllDevices, NO_NEWS } from '../which-change-wins.ts'
 
 const timeOrNull = (value: unknown) => (typeof value === 'number' && value > 0 ? value : null)
 
@@ -78,20 +78,18 @@ export interface ReceivedClipOptions {
   /** The clip's place in the history, where the document's own is not to be judged. */
   updatedAt?: number
   metadata?: ItemMetadata
-  /** It has just come back from Recently Deleted: the pin that it had before is no longer meant. */
-  isRevived?: boolean
 }
 
-/**
- * Pin and favourite as they are to stand here. Those that the user has changed here stay until the account has heard of
- * it. A device that joins the account has yet to bring its own, and adds the account's to them.
- */
-function flagsFor({ library, session }: Pick<SyncContext, 'library' | 'session'>, document: CloudClipboardDocument) {
-  const userId = session.user?.uid
-  const changed =
-    userId && getPendingFlags(userId, document.hash) !== null ? library.getListItemByHash(document.hash) : null
-  const { isPinned, isFavorite } = changed ?? document
-  return { isPinned, isFavorite, flagsHold: changed !== null || (!!userId && isBackfillDone(userId)) }
+/** Takes the pin and the favourite over that the account has of a clip. Returns the clip as it is then. */
+export function takeFlags(
+  { library, session }: Pick<SyncContext, 'library' | 'session'>,
+  here: ClipboardItem,
+  there: CloudClipboardDocument,
+): ClipboardItem {
+  const flags = flagsOnAllDevices(here, there, session.user ? newsOf(session.user.uid, here) : NO_NEWS)
+  if (CLIP_FLAGS.every((flag) => here[flag] === flags[flag])) return here
+  library.setFlags(here.id, flags)
+  return { ...here, ...flags }
 }
 
 /**
@@ -158,15 +156,15 @@ export async function bringBack(
   hash = wanted.hash,
 ): Promise<boolean> {
   if (context.library.restoreDeletedByHash(hash).length === 0) return false
-  if (isWholeClip(wanted)) await storeCloudClip(context, wanted, { isRevived: true })
+  if (isWholeClip(wanted)) await storeCloudClip(context, wanted)
   return true
 }
 
 /** Puts a clip of the cloud into the library, where it joins one of the same content. */
 export async function storeCloudClip(
-  context: Pick<SyncContext, 'library' | 'held' | 'session' | 'unsettledFlags'>,
+  context: Pick<SyncContext, 'library' | 'held' | 'session'>,
   received: CloudClipboardDocument,
-  { updatedAt, metadata: extras, isRevived = false }: ReceivedClipOptions = {},
+  { updatedAt, metadata: extras }: ReceivedClipOptions = {},
 ): Promise<ClipboardItem | null> {
   const { library, held } = context
   const reach = reachHere(context, received)
@@ -180,7 +178,6 @@ export async function storeCloudClip(
   const known = library.getMetadataByHash(hash)
   const isNewVersion = known !== null && hasOtherFiles(context, document, opened.metadata, known)
   const hashOfId = library.getHashForId(id)
-  const flags = flagsFor(context, document)
   try {
     const stored = await library.receiveClip({
       // The id may belong to another content here: then the clip gets one of its own.
@@ -198,36 +195,15 @@ export async function storeCloudClip(
         updatedAt ??
         repairedClipUpdatedAt(document.updatedAt, createdAt, metadata.contentEventAt) ??
         document.updatedAt,
-      ...flags,
-      flagsHold: known !== null && (isRevived || flags.flagsHold),
       copyCount: document.copyCount,
       // Nor does it take the place of a picture that it only looks like.
       ...(reach === 'listed' && { samePicture: null }),
     })
-    const isSettled = stored.isPinned === document.isPinned && stored.isFavorite === document.isFavorite
-    context.unsettledFlags[isSettled ? 'delete' : 'add'](hash)
-    return isNewVersion ? forgetFiles(library, stored) : stored
+    const flagged = takeFlags(context, stored, document)
+    return isNewVersion ? forgetFiles(library, flagged) : flagged
   } catch (error) {
     if (isDiskFull(error)) throw error
     console.warn('[sync] skipping malformed cloud clip during pull:', { id, hash }, (error as Error).message)
     return null
   }
-}
-
-/**
- * Looks at clips again whose pins differed while this device had its own to bring. The account has those by now, or another
- * device has changed them since.
- */
-export async function settleFlags(context: SyncContext, hashes = [...context.unsettledFlags]): Promise<void> {
-  const { library, unsettledFlags, callbacks } = context
-  let hasChanged = false
-  for (const hash of hashes) {
-    const running = runningSync(context)
-    if (!running || !unsettledFlags.has(hash)) continue
-    const [found] = await findClipDocuments(running.cloud.documents, running.userId, hash, 1)
-    const isLive = found !== undefined && found.deletedAt === null && library.hasItemWithHash(hash)
-    if (isLive && isWholeClip(found)) hasChanged = (await storeCloudClip(context, found)) !== null || hasChanged
-    else unsettledFlags.delete(hash)
-  }
-  if (hasChanged) callbacks().remoteRefresh()
 }

@@ -59,7 +59,7 @@ it('keeps the same content of two devices in one document, and counts real copie
   expect([a.wasHandedOff(), b.wasHandedOff()]).toEqual([true, true])
 
   // Pinned long after it was copied: no other device's clipboard is to hold it now.
-  await b.pushNow(b.library.togglePin(second.id)!, { flags: true })
+  await b.pushNow(b.library.togglePin(second.id)!, { flags: ['isPinned'] })
   expect(clips()).toMatchObject([{ isPinned: true, copyCount: 2, contentEventAt: second.createdAt }])
   expect(b.wasHandedOff()).toBe(false)
 
@@ -139,7 +139,7 @@ it('keeps what could not be sent, and says how it stands', async () => {
   // Sync is on but does not run, as at the start: an older clip's pin waits for it.
   a.context.published.emitState({ enabled: false })
   const old = a.copy('old', { createdAt: 1, updatedAt: 1 })
-  await a.pushNow(a.library.togglePin(old.id)!, { flags: true })
+  await a.pushNow(a.library.togglePin(old.id)!, { flags: ['isPinned'] })
   expect(a.pending()).toEqual([old.id])
 })
 

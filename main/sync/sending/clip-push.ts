@@ -23,14 +23,16 @@ import { isBlockedWriteError } from '../../crypto/blocked-writes.ts'
 import { encryptString, normalizeE2eeKeyId } from '../../crypto/envelopes.ts'
 import { copyTimeThere } from '../../crypto/readable-documents.ts'
 import { isRecoveryCodeClip } from '../../../packages/shared/recovery-clip.ts'
-import { clipFields, clipsOf, keyFor, mergeClipboardDoc, sealClip } from '../documents/clip-documents.ts'
+import { clipFields, clipsOf, flagFields, keyFor, mergeClipboardDoc, sealClip } from '../documents/clip-documents.ts'
 import { createClipWrite } from './clip-write.ts'
 import { repairInflatedCloudTimestamps } from '../documents/cloud-timeline-repair.ts'
 import type { CloudDocuments } from '../../cloud/cloud.ts'
 import { unreachable } from '../../cloud/cloud-failures.ts'
 import { holdsClip } from '../documents/deleted-documents.ts'
 import { createReservations } from '../documents/reservations.ts'
-import { runningSync, type ClipPush, type SyncContext } from '../sync-context.ts'
+import { runningSync, type ClipPush, type PushOptions, type SyncContext } from '../sync-context.ts'
+import { hasNews, newsOf } from '../unsent-news.ts'
+import { nameOfUse } from '../which-change-wins.ts'
 import { isTransientNetworkError, StorageSkippedError } from '../../cloud/sync-errors.ts'
 import { waitingAccount } from '../account/waiting-account.ts'
 
@@ -84,10 +86,6 @@ export function createClipPush(context: SyncContext): ClipPush {
     }
   }
 
-  /** One that was noted after the last write began looks the same, and the account does not know of it. */
-  const hasUnsentCopy = ({ hash }: ClipboardItem) =>
-    session.user !== null && getUnsentCopy(session.user.uid, hash) !== null
-
   /** A write asked for while another one of the clip runs follows it, with the clip as it is by then. */
   async function writeItemToCloud(clip: ClipboardItem, allowHandoff = false): Promise<void> {
     const userId = session.user?.uid
@@ -102,7 +100,8 @@ export function createClipPush(context: SyncContext): ClipPush {
       const stored = library.getItem(clip.id)
       if (!stored || library.isTrashed(clip.id)) return
       const isWritten = running.userId === session.user?.uid && running.signature === cloudWriteSignature(stored)
-      if (isWritten && !hasUnsentCopy(stored)) return
+      // What was done after that write began may look the same.
+      if (isWritten && !hasNews(running.userId, stored)) return
       next = stored
     }
   }
@@ -143,12 +142,12 @@ export function createClipPush(context: SyncContext): ClipPush {
 
   async function pushItem(
     clip: ClipboardItem,
-    { handoff = false, throwOnSkip = false, flags = false } = {},
+    { handoff = false, throwOnSkip = false, flags = [] }: PushOptions = {},
   ): Promise<void> {
     if (isRecoveryCodeClip(clip.metadata)) return
-    const account = flags && waitingAccount(context)
+    const account = flags.length > 0 && waitingAccount(context)
     if (account) {
-      setPendingFlags(account, clip.hash)
+      setPendingFlags(account, [{ hash: clip.hash, flags }], nameOfUse(getDeviceId(), Date.now()))
       addPendingPush(account, clip.id)
     }
     const uid = runningSync(context)?.userId
@@ -189,8 +188,9 @@ export function createClipPush(context: SyncContext): ClipPush {
     const clipId = (await reservations.find(documents, uid, clip.hash)) ?? clip.id
     const path = `${clipsOf(uid)}/${clipId}`
     const document = await documents.read(path)
+    const found = document ? readClipDocument(document) : undefined
     // What went up while there was room for it stays.
-    if (document && holdsClip(readClipDocument(document))) return
+    if (found && holdsClip(found)) return
     const fields = clipFields(
       { ...clip, preview: '', title: '' },
       {
@@ -201,7 +201,8 @@ export function createClipPush(context: SyncContext): ClipPush {
       },
     )
     const { copyCount } = clip
-    await mergeClipboardDoc(documents, uid, clipId, { ...sealClip(context, uid, fields), copyCount })
+    const flags = flagFields(clip, found, newsOf(uid, clip))
+    await mergeClipboardDoc(documents, uid, clipId, { ...sealClip(context, uid, fields), ...flags, copyCount })
   }
 
   /** Writes what was found out about a clip. Returns whether the whole clip has to be written instead. */

@@ -1,9 +1,15 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
-import type { ClipboardItem } from '../../../packages/shared/clip.ts'
+import { CLIP_FLAGS, type ClipboardItem } from '../../../packages/shared/clip.ts'
 import { readClipDocument } from '../../../packages/shared/cloud-clip-document.ts'
 import { clipContentEventAt, clipShelfRecency } from '../../../packages/shared/shelf-rules.ts'
 import { getDeviceId } from '../../core/device-identity.ts'
-import { addPendingPush, getUnsentCopies, getUnsentCopy, removeUnsentCopy } from '../../core/pending-operations.ts'
+import {
+  addPendingPush,
+  getUnsentCopies,
+  getUnsentCopy,
+  removeUnsentCopy,
+  setPendingFlags,
+} from '../../core/pending-operations.ts'
 import {
   catchUpFromBeginning,
   catchUpSince,
@@ -17,8 +23,8 @@ import { isBlockedWriteError, isPermissionDeniedError } from '../../crypto/block
 import type { PlaceInHistory } from '../../library/clips/clip-reads.ts'
 import type { Cloud } from '../../cloud/cloud.ts'
 import { publishFailure } from '../account/published-state.ts'
-import { settleFlags } from '../receiving/received-clip.ts'
 import { type HistoryUpload, runningSync, type SyncContext } from '../sync-context.ts'
+import { nameOfUse } from '../which-change-wins.ts'
 import { errorCode, isConnectionLoss, StorageRetryableError, StorageSkippedError } from '../../cloud/sync-errors.ts'
 
 /** Clips are read and opened so many at a time: pictures can make a library huge. */
@@ -87,6 +93,13 @@ export function createHistoryUpload(context: SyncContext): HistoryUpload {
     }
   }
 
+  /** Pins and favourites that were here before are news to the account: it adds them to its own. */
+  function bringFlags(userId: string): void {
+    const clips = library.getFlaggedClips().filter(({ id }) => !library.isOfFormerAccount(id, userId))
+    const flagged = clips.map((clip) => ({ hash: clip.hash, flags: CLIP_FLAGS.filter((flag) => clip[flag]) }))
+    setPendingFlags(userId, flagged, nameOfUse(getDeviceId(), Date.now()))
+  }
+
   async function backfillLocalHistory(userId: string): Promise<void> {
     if (isBackfillRunning) {
       isToCatchUpAgain = true
@@ -95,14 +108,16 @@ export function createHistoryUpload(context: SyncContext): HistoryUpload {
     if (!isStillRunning(userId) || isBackfillDone(userId)) return
     isBackfillRunning = true
     isOwed = true
-    if (getBackfillCursor(userId) === 0) setCatchUpWatermark(userId, Date.now())
+    if (getBackfillCursor(userId) === 0) {
+      setCatchUpWatermark(userId, Date.now())
+      bringFlags(userId)
+    }
     published.emitState({ status: 'syncing' })
     try {
       if (await uploadHistory(userId)) {
         void context.session.registerDevice(userId)
         // What was copied since it began may have been copied while sync could not run: the catch-up looks at that.
         markBackfillDone(userId, catchUpSince(userId))
-        await settleFlags(context)
         publishSynced()
       }
     } catch (error) {
@@ -220,7 +235,6 @@ export function createHistoryUpload(context: SyncContext): HistoryUpload {
 
   async function catchUp(userId: string, since: number, startedAt: number): Promise<void> {
     const uploaded = await uploadMissed(userId, since)
-    await settleFlags(context)
     const running = runningSync(context)
     if (uploaded === undefined || !running) return
     // There may have been nothing to ask the cloud about: whether it can be reached is still to be seen.
