@@ -10,11 +10,11 @@ await buildStale().catch((error) => fail(`The program could not be built: ${erro
 const { build } = await import('esbuild')
 
 const words = process.argv.slice(2)
-const subjects = readdirSync(join(root, 'bench'))
+const all = readdirSync(join(root, 'bench'))
   .filter((name) => name.endsWith('.bench.ts'))
   .map((name) => name.replace('.bench.ts', ''))
-  .filter((name) => words.length === 0 || words.some((word) => name.includes(word)))
-if (subjects.length === 0) fail(`No benchmark has "${words.join(' ')}" in its name.`)
+const subjects = all.filter((name) => words.length === 0 || words.some((word) => name.includes(word)))
+if (subjects.length === 0) fail(`No benchmark has "${words.join(' ')}" in its name. There are: ${all.join(', ')}.`)
 // Inside build/, so that the bundles find node_modules; each run has its own.
 const outdir = join(root, `build/bench-${process.pid}`)
 mkdirSync(outdir, { recursive: true })

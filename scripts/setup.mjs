@@ -1,6 +1,6 @@
 // Makes a fresh clone ready to run. Plain Node without packages: it runs before there are any.
 import { spawn, spawnSync } from 'node:child_process'
-import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { copyFileSync, existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
@@ -105,10 +105,16 @@ function removeOtherEngines() {
   }
 }
 
+/** In a folder with one of these in its path the database engine cannot be compiled. */
+const UNFIT_FOR_COMPILERS = /[()'"$`]/
+
 async function installNpmPackages(forTests) {
   // Where the tests were run once, keep the packages that they need.
   const all = forTests || existsSync(join(root, 'node_modules/vitest'))
   if (packagesInstalled(all) && databaseEngineLoads()) return removeOtherEngines()
+  const [unfit] = UNFIT_FOR_COMPILERS.exec(root) ?? []
+  if (unfit)
+    fail(`Vellumate cannot be installed below a folder with ${unfit} in its name: rename that one in ${root} first.`)
   console.log('Installing the npm packages (a minute or two: the database engine is compiled here) …')
   const env = { ...process.env, JOBS: 'max' }
   // The compiler needs the headers of this Node.js; most come with them, and for the rest they are downloaded.
@@ -117,7 +123,19 @@ async function installNpmPackages(forTests) {
   const only = all ? [] : ['--omit=dev']
   const args = ['ci', ...only, '--no-audit', '--no-fund', '--loglevel=error', '--no-progress']
   const shell = process.platform === 'win32'
-  if (!(await runInstaller('npm', args, { cwd: root, env, shell })))
+  // npm begins by deleting what is there, so it works aside until all has arrived.
+  const aside = join(root, 'build/packages')
+  rmSync(aside, { recursive: true, force: true })
+  mkdirSync(aside, { recursive: true })
+  for (const name of ['package.json', 'package-lock.json', '.npmrc']) copyFileSync(join(root, name), join(aside, name))
+  const isDone = await runInstaller('npm', args, { cwd: aside, env, shell })
+  if (isDone) {
+    const [installed, old] = [join(root, 'node_modules'), join(aside, 'old')]
+    if (existsSync(installed)) renameSync(installed, old)
+    renameSync(join(aside, 'node_modules'), installed)
+  }
+  rmSync(aside, { recursive: true, force: true })
+  if (!isDone)
     fail(
       'The npm packages could not be installed: check the connection and that python3, make and g++ are there, then try again.',
     )
