@@ -1,12 +1,11 @@
 import { create } from 'zustand'
 import type { AppSettings } from '../../packages/shared/app-settings.ts'
 import type { ClipboardListItem, ClipKind } from '../../packages/shared/clip.ts'
-import { mayPasteUnseen } from '../../packages/shared/unproven-clips.ts'
 import { SYSTEM_COLLECTIONS, type Collection } from '../../packages/shared/search-filters.ts'
 import { clipShelfRecency, insertNewestFirst } from '../../packages/shared/shelf-rules.ts'
 import type { OnboardingAnswers } from '../../packages/shared/vellumate-api.ts'
 import { PREVIEW_SAMPLE_ANSWERS } from './sample-answers.ts'
-import { isCaptureGhost } from './capture-placeholder.ts'
+import { selectedIdOf } from './selection.ts'
 
 /** Most clips held in the page; older and newer ones are fetched as the shelf scrolls. */
 export const MAX_WINDOW_ITEMS = 250
@@ -48,11 +47,8 @@ interface AppStoreData {
   /** The loaded part of the result list, newest first. */
   items: ClipboardListItem[]
   collections: Collection[]
-  selectedId: string | null
-  /** A selection that only fell to its clip because the selected one was paged out: nobody scrolls there. */
-  quietSelectionId: string | null
-  /** The user has chosen a clip since the shelf came up: what arrives then leaves the selection where it is. */
-  hasChosen: boolean
+  /** None until the user goes to a clip. What is selected then, `selection.ts` tells. */
+  chosenId: string | null
   selectedCollectionId: string
   /** The committed search text; the field itself may already show more. */
   searchQuery: string
@@ -99,7 +95,7 @@ interface AppStoreActions {
   updateItem: (item: ClipboardListItem) => void
   removeItem: (id: string) => void
   setCollections: (collections: Collection[]) => void
-  setSelectedId: (id: string | null) => void
+  setChosenId: (id: string | null) => void
   setSelectedCollectionId: (id: string) => void
   setSearchQuery: (query: string) => void
   setDeviceFilter: (filter: DeviceFilter | null) => void
@@ -112,8 +108,6 @@ interface AppStoreActions {
   setAiResult: (result: AiResult | null) => void
   setRevealSensitive: (reveal: boolean) => void
   setToast: (toast: ToastMessage | null) => void
-  toggleSelectedId: (id: string) => void
-  addSelectedIds: (ids: Iterable<string>) => void
   clearSelection: () => void
   setOnboardingStep: (step: number) => void
   setOnboardingAnswers: (patch: OnboardingAnswers) => void
@@ -131,9 +125,7 @@ export type AppStoreState = AppStoreData & AppStoreActions
 const INITIAL: AppStoreData = {
   items: [],
   collections: [],
-  selectedId: null,
-  quietSelectionId: null,
-  hasChosen: false,
+  chosenId: null,
   selectedCollectionId: SYSTEM_COLLECTIONS.ALL,
   searchQuery: '',
   deviceFilter: null,
@@ -168,27 +160,6 @@ export const isSidebar = ({ settings }: AppStoreState) => (settings?.shelfLayout
 export const isOnboarding = ({ settings, onboardingPreview }: AppStoreState) =>
   onboardingPreview !== null || settings?.hasOnboarded === false
 
-/** Where the selection begins: Enter pastes what is selected, looked at or not. */
-export const firstToSelect = (items: readonly ClipboardListItem[]): string | null =>
-  items.find(mayPasteUnseen)?.id ?? null
-
-/** What the shelf opens on. Where a clock went ahead, older clips stand before the last copy. */
-export function openingSelection(items: readonly ClipboardListItem[]): string | null {
-  const { lastNewId, currentClipboardId } = useAppStore.getState()
-  const lastCopy = items.find(({ id }) => id === lastNewId && id === currentClipboardId)
-  return firstToSelect(lastCopy ? [lastCopy, ...items] : items)
-}
-
-/** The selection if its clip is still in the list, else the first clip. */
-const keptSelection = (items: readonly ClipboardListItem[], selectedId: string | null) =>
-  items.some((item) => item.id === selectedId) ? selectedId : firstToSelect(items)
-
-/** The selection after further pages came and others went. */
-export function selectionAfterPaging(items: readonly ClipboardListItem[], state: AppStoreState) {
-  const selectedId = keptSelection(items, state.selectedId)
-  return { selectedId, quietSelectionId: selectedId === state.selectedId ? state.quietSelectionId : selectedId }
-}
-
 const without = (ids: ReadonlySet<string>, id: string) =>
   ids.has(id) ? new Set([...ids].filter((one) => one !== id)) : ids
 
@@ -196,9 +167,9 @@ const without = (ids: ReadonlySet<string>, id: string) =>
 const withKnownContent = (item: ClipboardListItem, known: ClipboardListItem): ClipboardListItem =>
   item.content === '' && item.type !== 'image' ? { ...item, content: known.content } : item
 
-/** The selected clip has just been marked as sensitive: that must be seen. */
-const isHiddenNow = (item: ClipboardListItem, { selectedId, items }: AppStoreState) =>
-  item.id === selectedId &&
+/** The chosen clip has just been marked as sensitive: that must be seen. */
+const isHiddenNow = (item: ClipboardListItem, { chosenId, items }: AppStoreState) =>
+  item.id === chosenId &&
   item.metadata.sensitive === true &&
   items.some(({ id, metadata }) => id === item.id && metadata.sensitive !== true)
 
@@ -206,18 +177,11 @@ const isHiddenNow = (item: ClipboardListItem, { selectedId, items }: AppStoreSta
 export const useAppStore = create<AppStoreState>()((set) => ({
   ...INITIAL,
 
-  setItems: (items, hasMore = items.length > 0) =>
-    set((state) => ({ items, hasMore, selectedId: keptSelection(items, state.selectedId), loadingMore: false })),
+  setItems: (items, hasMore = items.length > 0) => set({ items, hasMore, loadingMore: false }),
   prependItem: (item) =>
     set((state) => {
       const all = insertNewestFirst(state.items, item, clipShelfRecency)
-      const items = all.slice(0, MAX_WINDOW_ITEMS)
-      const hasMore = state.hasMore || all.length > items.length
-      const isChoosing = state.hasChosen && state.selectedId !== null && state.selectedId !== item.id
-      // While several are selected, a new copy must not slip in among them.
-      const isFirst = firstToSelect(items) === item.id && !isCaptureGhost(item)
-      const leads = isFirst && !isChoosing && state.selectedIds.size === 0
-      return leads ? { items, hasMore, selectedId: item.id, revealSensitive: false } : { items, hasMore }
+      return { items: all.slice(0, MAX_WINDOW_ITEMS), hasMore: state.hasMore || all.length > MAX_WINDOW_ITEMS }
     }),
   updateItem: (item) =>
     set((state) =>
@@ -231,18 +195,21 @@ export const useAppStore = create<AppStoreState>()((set) => ({
   removeItem: (id) =>
     set((state) => {
       const items = state.items.filter((item) => item.id !== id)
-      const selectedIds = without(state.selectedIds, id)
-      if (items.length === state.items.length) return selectedIds === state.selectedIds ? state : { selectedIds }
-      return { items, selectedIds, selectedId: state.selectedId === id ? firstToSelect(items) : state.selectedId }
+      return {
+        items: items.length < state.items.length ? items : state.items,
+        selectedIds: without(state.selectedIds, id),
+      }
     }),
 
   setCollections: (collections) => set({ collections }),
-  setSelectedId: (selectedId) => set({ selectedId, quietSelectionId: null, hasChosen: true }),
+  setChosenId: (chosenId) => set({ chosenId }),
   setSelectedCollectionId: (selectedCollectionId) => set({ selectedCollectionId }),
   setSearchQuery: (searchQuery) => set({ searchQuery }),
   setDeviceFilter: (deviceFilter) => set({ deviceFilter }),
   setKindFilter: (kindFilter) => set({ kindFilter }),
-  setPreviewOpen: (previewOpen) => set(previewOpen ? { previewOpen, hasChosen: true } : { previewOpen }),
+  // What is looked at stays, whatever arrives.
+  setPreviewOpen: (previewOpen) =>
+    set((state) => (previewOpen ? { previewOpen, chosenId: selectedIdOf(state) } : { previewOpen })),
   setSettings: (settings) =>
     set((state) => {
       // The first sign-in brings other questions: a step of the old ones must never be drawn among them.
@@ -258,14 +225,7 @@ export const useAppStore = create<AppStoreState>()((set) => ({
   setRevealSensitive: (revealSensitive) => set({ revealSensitive }),
   setToast: (toast) => set({ toast }),
 
-  toggleSelectedId: (id) =>
-    set((state) => {
-      const selectedIds = new Set(state.selectedIds)
-      if (!selectedIds.delete(id)) selectedIds.add(id)
-      return { selectedIds }
-    }),
-  addSelectedIds: (ids) => set((state) => ({ selectedIds: new Set([...state.selectedIds, ...ids]) })),
-  clearSelection: () => set((state) => (state.selectedIds.size === 0 ? state : { selectedIds: new Set() })),
+  clearSelection: () => set({ selectedIds: new Set(), chosenId: null }),
 
   setOnboardingStep: (onboardingStep) => set({ onboardingStep }),
   setOnboardingAnswers: (patch) => set((state) => ({ onboardingAnswers: { ...state.onboardingAnswers, ...patch } })),

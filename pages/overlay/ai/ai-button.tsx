@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
 import { core } from '../../bridge/vellumate.ts'
 import { useAppStore, type AiResult } from '../../store/app-store.ts'
+import { selectedIdOf } from '../../store/selection.ts'
 import { Button, IconButton } from '../../ui/button.tsx'
 import { classNames } from '../../ui/class-names.ts'
 import { SparklesIcon, type Icon } from '../../ui/icons.tsx'
@@ -36,7 +37,7 @@ function useAiRequests() {
 /** Sits at the end of the search field and gets what the field shows, committed or not. */
 export function SearchBarAi({ query }: { query: string }) {
   const enabled = useAppStore((state) => state.settings?.aiEnabled ?? false)
-  const selectedId = useAppStore((state) => state.items.find(({ id }) => id === state.selectedId)?.id)
+  const selectedId = useAppStore(selectedIdOf)
   const setSettings = useAppStore((state) => state.setSettings)
   const { busy, run } = useAiRequests()
   const [open, setOpen] = useState(false)

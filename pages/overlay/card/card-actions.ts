@@ -26,8 +26,8 @@ export function handleMap(address: string) {
 }
 
 export function previewClip(id: string) {
-  const { setSelectedId, setPreviewOpen } = useAppStore.getState()
-  setSelectedId(id)
+  const { setChosenId, setPreviewOpen } = useAppStore.getState()
+  setChosenId(id)
   setPreviewOpen(true)
 }
 

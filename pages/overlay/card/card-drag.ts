@@ -46,8 +46,8 @@ export function handleDragStart(item: ClipboardListItem, event: DragEvent) {
     event.preventDefault()
     return
   }
-  const { selectedIds, selectedId, items } = useAppStore.getState()
-  const ids = idsForClipDrag(item.id, selectedIds, selectedId)
+  const { selectedIds, items } = useAppStore.getState()
+  const ids = idsForClipDrag(item.id, selectedIds)
   writeClipDragIds(event.dataTransfer, ids)
 
   if (isFileLike(item) && (event.altKey || selectionIsFileDrag(ids, items))) {

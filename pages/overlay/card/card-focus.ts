@@ -1,5 +1,6 @@
 import { useEffect, type RefObject } from 'react'
 import { useAppStore } from '../../store/app-store.ts'
+import { selectedIdOf } from '../../store/selection.ts'
 import { isFocusByPointer } from '../../ui/focus-origin.ts'
 import { isLayerOpen } from '../../ui/layers.ts'
 
@@ -16,7 +17,7 @@ function isFree(focused: Element | null): boolean {
 export function useFocusWhenSelected(card: RefObject<HTMLElement | null>, isSelected: boolean) {
   const isShelfInUse = useAppStore((state) => state.isOverlayVisible && !state.previewOpen)
   useEffect(() => {
-    const isStillSelected = card.current?.id === cardElementId(useAppStore.getState().selectedId ?? '')
+    const isStillSelected = card.current?.id === cardElementId(selectedIdOf(useAppStore.getState()) ?? '')
     if (isSelected && isStillSelected && isShelfInUse && !isLayerOpen() && isFree(document.activeElement))
       card.current?.focus({ preventScroll: true })
   }, [card, isSelected, isShelfInUse])

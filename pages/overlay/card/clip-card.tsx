@@ -2,6 +2,7 @@ import { memo, useMemo, useRef, type FocusEvent, type MouseEvent } from 'react'
 import { CARD_SIZES, type CardSize } from '../../../packages/shared/app-constants.ts'
 import type { ClipboardListItem } from '../../../packages/shared/clip.ts'
 import { useAppStore } from '../../store/app-store.ts'
+import type { SelectFlags } from '../../store/selection.ts'
 import { useFileProgressStore } from '../../store/progress-stores.ts'
 import { classNames } from '../../ui/class-names.ts'
 import { CheckIcon, CopyIcon, LockIcon } from '../../ui/icons.tsx'
@@ -22,14 +23,6 @@ import { useHoverReveal } from './secret-reveal.ts'
 import { completeClips } from './whole-clips.ts'
 import { isCaptureGhost } from '../../store/capture-placeholder.ts'
 import './clip-card.css'
-
-/** The keys held with a click. */
-export interface SelectFlags {
-  /** Ctrl or Cmd. */
-  multi: boolean
-  /** Shift. */
-  range: boolean
-}
 
 interface ClipboardCardProps {
   item: ClipboardListItem
@@ -143,7 +136,9 @@ function DrawnCard(props: ClipboardCardProps) {
   const { metadata, type } = item
   const isGhost = isCaptureGhost(item)
   const isSecret = metadata.sensitive === true
-  const isRevealed = useAppStore((state) => isSecret && isSelected && state.revealSensitive && !state.previewOpen)
+  const isRevealed = useAppStore(
+    (state) => isSecret && state.chosenId === item.id && state.revealSensitive && !state.previewOpen,
+  )
   const fileProgress = useFileProgressStore((state) => (type === 'file' ? state.byId[item.id] : undefined))
   const isPointedAt = useHoverReveal(card, item.id, isSecret)
   const shimmers = useArrivalShimmer(item, isPicturePending(item))

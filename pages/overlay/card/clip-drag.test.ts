@@ -29,9 +29,8 @@ function dragOf(data: Record<string, string> = {}) {
 }
 
 test('a card of the selection takes it along in its order, any other goes alone', () => {
-  expect(idsForClipDrag('b', ['c', 'a'], 'b')).toEqual(['c', 'a', 'b'])
-  expect(idsForClipDrag('d', ['c', 'a'], 'b')).toEqual(['d'])
-  expect(idsForClipDrag('a', [], 'b')).toEqual(['a'])
+  expect(idsForClipDrag('a', new Set(['c', 'a']))).toEqual(['c', 'a'])
+  expect(idsForClipDrag('d', new Set(['c', 'a']))).toEqual(['d'])
 })
 
 test('only pictures and files leave as files', () => {

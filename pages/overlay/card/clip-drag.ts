@@ -42,16 +42,9 @@ export function readClipDragIds(dataTransfer: DataTransfer | null | undefined): 
   }
 }
 
-/** A card of the selection takes the whole selection along, any other card goes alone. */
-export function idsForClipDrag(
-  itemId: string,
-  selectedIds: Iterable<string>,
-  selectedId: string | null | undefined,
-): string[] {
-  const selection = new Set(selectedIds)
-  if (selectedId) selection.add(selectedId)
-  return selection.size > 1 && selection.has(itemId) ? [...selection] : [itemId]
-}
+/** A marked card takes all marked ones along, any other card goes alone. */
+export const idsForClipDrag = (itemId: string, marked: ReadonlySet<string>): string[] =>
+  marked.has(itemId) ? [...marked] : [itemId]
 
 /** Clips that leave the shelf as files. */
 export const isFileLike = ({ type }: Pick<ClipboardListItem, 'type'>) => type === 'image' || type === 'file'

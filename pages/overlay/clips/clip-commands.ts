@@ -2,6 +2,7 @@ import type { ClipboardItem } from '../../../packages/shared/clip.ts'
 import { core, errorText } from '../../bridge/vellumate.ts'
 import { useAppStore } from '../../store/app-store.ts'
 import { copyFeedback } from './copy-feedback.ts'
+import { showSelected } from './show-selected.ts'
 import { interpretSeparator } from '../../ui/paste-separator.ts'
 
 const store = useAppStore
@@ -10,24 +11,9 @@ const store = useAppStore
 export function showAsUsed(clip: ClipboardItem | null): boolean {
   if (clip) {
     store.getState().prependItem(clip)
-    const { items, selectedIds } = store.getState()
-    if (items[0]?.id === clip.id && selectedIds.size === 0)
-      store.setState({ selectedId: clip.id, revealSensitive: false })
+    store.getState().setRevealSensitive(false)
   }
   return clip !== null
-}
-
-/** Once the shelf has slid away. */
-const SEARCH_ENDS_AFTER_MS = 400
-
-/** A paste that closes the shelf ends the search: number keys and the next summon are for the newest clips again. */
-export function endSearch() {
-  const { searchQuery: found, settings } = store.getState()
-  if (!found || settings?.closeOverlayOnPaste === false) return
-  setTimeout(() => {
-    const { searchQuery, setSearchQuery } = store.getState()
-    if (searchQuery === found) setSearchQuery('')
-  }, SEARCH_ENDS_AFTER_MS)
 }
 
 /** As `showAsUsed`, once the core has answered; why it could not use the clip is said. */
@@ -41,11 +27,20 @@ export async function showUse(clip: Promise<ClipboardItem | null>, failure: stri
 }
 
 export async function pasteClip(id: string) {
-  if (await showUse(core().clipboard.paste(id), 'The clip could not be pasted')) endSearch()
+  await showUse(core().clipboard.paste(id), 'The clip could not be pasted')
 }
 
 export async function copyClip(id: string) {
   if (await showUse(core().clipboard.copy(id), 'The clip could not be copied')) copyFeedback()
+}
+
+/** The copy is selected in place of its original. */
+export async function duplicateClip(id: string) {
+  const copy = await core().clipboard.duplicate(id)
+  if (!copy) return
+  showAsUsed(copy)
+  if (store.getState().chosenId === id) store.getState().setChosenId(copy.id)
+  showSelected()
 }
 
 /** Pastes or copies clips as one text or list; a failure is said, and leaves them selected for another try. */
@@ -56,10 +51,8 @@ export async function writeTogether(ids: readonly string[], paste: boolean): Pro
   const answer = await core()
     .clipboard.pasteMany([...ids], separator, paste)
     .catch((error: unknown) => ({ ok: false as const, error: errorText(error, failure) }))
-  if (answer.ok) {
-    clearSelection()
-    if (paste) endSearch()
-  } else setToast({ message: answer.error || failure })
+  if (answer.ok) clearSelection()
+  else setToast({ message: answer.error || failure })
   return answer.ok
 }
 

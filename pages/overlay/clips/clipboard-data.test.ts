@@ -4,12 +4,14 @@ import { until } from '../../../test/until.ts'
 import { installBridgeHere, PageCore, type CoreOptions } from '../../../test/page-core.ts'
 import { sampleClips } from '../../../test/sample-library.ts'
 import { INITIAL_FIRST_ITEM_INDEX, isSidebar, useAppStore } from '../../store/app-store.ts'
+import { selectedIdOf } from '../../store/selection.ts'
 import { createClipList } from './clipboard-data.ts'
 import { deleteWithUndo, flushPendingDelete } from './pending-delete.ts'
 import { clearResultCache } from './result-cache.ts'
 
 const store = useAppStore
 const fresh = store.getInitialState()
+const selectedId = () => selectedIdOf(store.getState())
 const ids = () => store.getState().items.map((item) => item.id)
 const clipIds = (from: number, to: number) => Array.from({ length: to - from }, (_, place) => `clip-${from + place}`)
 
@@ -38,7 +40,7 @@ test.each([
     'a long scroll',
     async (list: ReturnType<typeof createClipList>) => {
       for (let page = 0; page < 7; page++) await list.loadMore()
-      store.getState().setSelectedId('clip-200')
+      store.getState().setChosenId('clip-200')
     },
   ],
   ['a search', async () => store.getState().setSearchQuery('clip')],
@@ -51,7 +53,8 @@ test.each([
   push('clipboard:new', clip)
   await settled()
   await until(() => expect(ids()[0]).toBe('new'))
-  expect(store.getState()).toMatchObject({ selectedId: 'new', searchQuery: '' })
+  expect(selectedId()).toBe('new')
+  expect(store.getState().searchQuery).toBe('')
 })
 
 test('after a search the newest clip is selected, not the first of the page kept from before', async () => {
@@ -62,7 +65,7 @@ test('after a search the newest clip is selected, not the first of the page kept
   core.clips = [{ ...sampleClips(1)[0]!, id: 'new' }, ...core.clips]
   store.getState().setSearchQuery('')
   await until(() => expect(ids()[0]).toBe('new'))
-  expect(store.getState().selectedId).toBe('new')
+  expect(selectedId()).toBe('new')
 })
 
 describe('paging', () => {
@@ -150,10 +153,10 @@ describe('searching', () => {
 
   test('selects the best match, not the card that was selected before', async () => {
     await startList()
-    store.getState().setSelectedId('clip-28')
+    store.getState().setChosenId('clip-28')
     store.getState().setSearchQuery('coffee (2')
     await until(() => expect(ids().slice(0, 2)).toEqual(['clip-21', 'clip-28']))
-    expect(store.getState().selectedId).toBe('clip-21')
+    expect(selectedId()).toBe('clip-21')
   })
 
   test('a failed first page ends the wait and says why', async () => {
@@ -173,11 +176,11 @@ describe('live events', () => {
     const { push } = await startList()
     push('clipboard:capturing', true)
     expect(store.getState().items[0]?.title).toBe('Copying…')
-    expect(store.getState().selectedId).toBe('clip-0')
+    expect(selectedId()).toBe('clip-0')
     push('clipboard:new', copied)
     push('clipboard:capturing', false)
     expect(ids().slice(0, 2)).toEqual(['copied', 'clip-0'])
-    expect(store.getState().selectedId).toBe('copied')
+    expect(selectedId()).toBe('copied')
   })
 
   test('what a copy pushes out of a full shelf can be scrolled to again, also when nothing came of it', async () => {
@@ -273,9 +276,9 @@ describe('deleting', () => {
   test('goes on at the neighbour, and explains itself only now and then', async () => {
     vi.stubGlobal('localStorage', new Map() as unknown as Storage)
     await startList()
-    store.getState().setSelectedId('clip-7')
+    store.getState().setChosenId('clip-7')
     deleteWithUndo(['clip-7'])
-    expect(store.getState().selectedId).toBe('clip-8')
+    expect(selectedId()).toBe('clip-8')
     vi.unstubAllGlobals()
   })
 

@@ -4,23 +4,18 @@ import { clipShelfRecency } from '../../../packages/shared/shelf-rules.ts'
 import { SYSTEM_COLLECTIONS } from '../../../packages/shared/search-filters.ts'
 import type { SearchRefinement } from '../../../packages/shared/vellumate-api.ts'
 import { core, errorText } from '../../bridge/vellumate.ts'
-import {
-  INITIAL_FIRST_ITEM_INDEX,
-  MAX_WINDOW_ITEMS,
-  openingSelection,
-  selectionAfterPaging,
-  useAppStore,
-} from '../../store/app-store.ts'
+import { INITIAL_FIRST_ITEM_INDEX, MAX_WINDOW_ITEMS, useAppStore } from '../../store/app-store.ts'
 import { useClipProgressStore, useFileProgressStore } from '../../store/progress-stores.ts'
 import { CAPTURE_GHOST_ID, makeCaptureGhost } from '../../store/capture-placeholder.ts'
 import { appendWindowPage, prependWindowPage } from './clip-window.ts'
-import { markQueryLoaded } from './loaded-query.ts'
 import { isPendingDelete, keepIfCopiedAnew, listenToDeletes } from './pending-delete.ts'
 import { cacheSet, clearResultCache, resultCache } from './result-cache.ts'
-import { currentView, isUnfiltered, type ShelfView } from './shelf-view.ts'
+import { currentView, isUnfiltered, isViewShown, type ShelfView } from './shelf-view.ts'
 
 export const PAGE_SIZE = 50
 const SEARCH_PAUSE_MS = 150
+/** The closed shelf slides away in view for this long. */
+const SLIDE_MS = 400
 
 /** Grows across reloads of the page too, so that the core never takes an old request for the latest. */
 let searchRequestCounter = Date.now()
@@ -39,13 +34,13 @@ export function createClipList() {
   let windowStart = 0
   let nextOffset = 0
   let seenSignature: string | null = null
-  let appliedSignature: string | null = null
   let latest: { id: number; signature: string } | null = null
   /** Counts applied first pages and deletions, so that a page under way can tell that the ground moved. */
   let firstPages = 0
   let deletions = 0
   let pagingRuns = 0
   let timer: ReturnType<typeof setTimeout> | undefined
+  let leaving: ReturnType<typeof setTimeout> | undefined
 
   function moveTo(start: number, next: number, firstItemIndex: number) {
     windowStart = start
@@ -54,26 +49,17 @@ export function createClipList() {
   }
 
   function applyFirstPage(view: ShelfView, page: ClipboardListItem[]) {
-    const items = shown(page)
-    const isNewSearch = appliedSignature !== view.signature && view.filters.query.trim() !== ''
-    appliedSignature = view.signature
+    // A search is for its best match, not for the card that was chosen before.
+    if (!isViewShown(store.getState()) && view.filters.query.trim() !== '') store.getState().setChosenId(null)
     firstPages++
     moveTo(0, page.length, INITIAL_FIRST_ITEM_INDEX)
-    // A search is for the best match, not the card that happened to be selected before.
-    const { hasChosen, selectedIds } = store.getState()
-    if (isNewSearch) store.setState({ selectedId: items[0]?.id ?? null, hasChosen: false })
-    // The page shown until now may be an older one, whose first clip nobody has chosen.
-    else if (view.filters.query.trim() === '' && !hasChosen && selectedIds.size === 0)
-      store.setState({ selectedId: openingSelection(items) })
-    store.setState({ shownView: view.signature })
-    store.getState().setItems(items, page.length === PAGE_SIZE)
-    markQueryLoaded(view.filters.query)
-    store.setState({ isLoading: false, loadError: null })
+    store.getState().setItems(shown(page), page.length === PAGE_SIZE)
+    store.setState({ shownView: view.signature, isLoading: false, loadError: null })
   }
 
   async function refresh() {
     const view = currentView()
-    if (view.signature !== appliedSignature || store.getState().items.length === 0) store.setState({ isLoading: true })
+    if (!isViewShown(store.getState()) || store.getState().items.length === 0) store.setState({ isLoading: true })
     const cached = resultCache.get(cacheKey(view, 0))
     if (cached) applyFirstPage(view, cached)
 
@@ -89,7 +75,7 @@ export function createClipList() {
       if (isStale()) return
       console.warn('[shelf] the first page could not be loaded', error)
       // Clips of another view must not stand under this one's search text; those of the same view may stay.
-      if (appliedSignature !== view.signature) store.getState().setItems([], false)
+      if (!isViewShown(store.getState())) store.getState().setItems([], false)
       const loadError = store.getState().items.length === 0 ? errorText(error, 'The library did not answer.') : null
       store.setState({ isLoading: false, loadError })
     }
@@ -135,12 +121,7 @@ export function createClipList() {
     const { window, dropped } = appendWindowPage(store.getState().items, shown(page), MAX_WINDOW_ITEMS)
     const next = Math.max(0, offset + page.length - deletedMeanwhile)
     moveTo(windowStart + dropped.length, next, store.getState().firstItemIndex + dropped.length)
-    store.setState((state) => ({
-      items: window,
-      ...selectionAfterPaging(window, state),
-      hasMore: page.length === PAGE_SIZE,
-      loadingMore: false,
-    }))
+    store.getState().setItems(window, page.length === PAGE_SIZE)
   }
 
   async function loadNewer() {
@@ -152,12 +133,7 @@ export function createClipList() {
     const page = shown(fetched.page)
     const { window, added, trimmed } = prependWindowPage(store.getState().items, page, MAX_WINDOW_ITEMS)
     moveTo(offset, offset + window.length, store.getState().firstItemIndex - added.length)
-    store.setState((state) => ({
-      items: window,
-      ...selectionAfterPaging(window, state),
-      hasMore: state.hasMore || trimmed > 0,
-      loadingMore: false,
-    }))
+    store.getState().setItems(window, store.getState().hasMore || trimmed > 0)
   }
 
   /** Puts a clip where its time belongs; false when that is outside of what is loaded: its page will bring it. */
@@ -173,18 +149,18 @@ export function createClipList() {
     return true
   }
 
-  /** Back to the newest clips: no search, no filter, nothing selected but the first. */
-  function beginAnew() {
-    store.setState({
-      searchQuery: '',
-      selectedCollectionId: SYSTEM_COLLECTIONS.ALL,
-      deviceFilter: null,
-      kindFilter: null,
-      selectedIds: new Set(),
-      selectedId: null,
-    })
-    // A view that stays the same is not loaded by itself.
-    if (windowStart > 0) void refresh()
+  /** Once closed, the shelf is at its newest clips again: without the search, but in the same tab. */
+  function endVisit() {
+    store.setState({ searchQuery: '', chosenId: null, revealSensitive: false })
+    if (windowStart === 0) return
+    store.setState({ shownView: '' })
+    void refresh()
+  }
+
+  function onVisibility(isVisible: boolean) {
+    clearTimeout(leaving)
+    if (isVisible) endVisit()
+    else leaving = setTimeout(endVisit, SLIDE_MS)
   }
 
   function onNew(clip: ClipboardListItem) {
@@ -196,7 +172,9 @@ export function createClipList() {
     removeItem(CAPTURE_GHOST_ID)
     if (!state.isOverlayVisible && (windowStart > 0 || !isUnfiltered(state) || state.selectedIds.size > 0)) {
       // The next opening is for what was just copied, not for what was looked for before.
-      beginAnew()
+      const selectedCollectionId = SYSTEM_COLLECTIONS.ALL
+      store.setState({ selectedCollectionId, deviceFilter: null, kindFilter: null, selectedIds: new Set() })
+      endVisit()
     } else if (windowStart > 0) {
       // The loaded clips have moved on by one place; without counting it the way back would leave one out.
       windowStart++
@@ -303,11 +281,16 @@ export function createClipList() {
         void refresh()
       }),
       store.subscribe(onViewChange),
+      store.subscribe(
+        ({ isOverlayVisible }, before) =>
+          isOverlayVisible !== before.isOverlayVisible && onVisibility(isOverlayVisible),
+      ),
       listenToDeletes({ onCommitted: (ids) => onGone(ids, () => true), onUndone }),
     ]
     onViewChange()
     return () => {
       clearTimeout(timer)
+      clearTimeout(leaving)
       for (const unsubscribe of subscriptions) unsubscribe()
     }
   }

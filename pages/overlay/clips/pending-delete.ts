@@ -4,7 +4,9 @@ import { clipShelfRecency } from '../../../packages/shared/shelf-rules.ts'
 import { core, errorText } from '../../bridge/vellumate.ts'
 import { useAppStore } from '../../store/app-store.ts'
 import { CAPTURE_GHOST_ID } from '../../store/capture-placeholder.ts'
+import { selectedIdOf } from '../../store/selection.ts'
 import { currentView } from './shelf-view.ts'
+import { showSelected } from './show-selected.ts'
 
 const UNDO_MS = 5000
 const COMMIT_MS = 5200
@@ -102,18 +104,21 @@ export function undoDelete() {
   const taken = take()
   if (!taken) return
   plan([])
-  const { selectedId, setToast, setSelectedId } = useAppStore.getState()
+  const { chosenId, setToast, setChosenId } = useAppStore.getState()
   setToast(null)
   listener?.onUndone(taken.clips, taken.view === currentView().signature)
-  const isLoaded = useAppStore.getState().items.some((item) => item.id === taken.selectedId)
-  if (selectedId === taken.heirId && isLoaded) setSelectedId(taken.selectedId)
+  if (chosenId === taken.heirId) setChosenId(taken.selectedId)
+  showSelected()
 }
 
-/** The clip that takes over the selection, so that deleting goes on where it was. */
-function neighbourOf(selectedId: string | null, items: readonly ClipboardListItem[], ids: ReadonlySet<string>) {
-  const place = items.findIndex((item) => item.id === selectedId)
+/** The selected clip or, when it goes, the one beside it: so that deleting goes on where it was. */
+function heirOf(selectedId: string | null, items: readonly ClipboardListItem[], ids: ReadonlySet<string>) {
+  const place = Math.max(
+    0,
+    items.findIndex((item) => item.id === selectedId),
+  )
   const stays = (item: ClipboardListItem) => !ids.has(item.id)
-  return items.slice(place + 1).find(stays) ?? items.slice(0, Math.max(0, place)).findLast(stays)
+  return (items.slice(place).find(stays) ?? items.slice(0, place).findLast(stays))?.id ?? null
 }
 
 /** What people share has no Recently Deleted: after the undo it is gone. */
@@ -133,29 +138,16 @@ export function deleteWithUndo(idList: readonly string[]) {
   const ids = new Set(idList.filter((id) => id !== CAPTURE_GHOST_ID))
   if (ids.size === 0) return
   flushPendingDelete()
-  const { items, selectedId, setSelectedId, setRevealSensitive } = useAppStore.getState()
-  const { removeItem, clearSelection, setToast } = useAppStore.getState()
+  const { items, removeItem, setToast } = useAppStore.getState()
   const clips = items.filter((item) => ids.has(item.id))
-  const isSelectedGone = selectedId !== null && ids.has(selectedId)
-  const heirId = isSelectedGone ? (neighbourOf(selectedId, items, ids)?.id ?? null) : selectedId
-  pending = {
-    ids,
-    clips,
-    selectedId,
-    heirId,
-    view: currentView().signature,
-    at: Date.now(),
-    timer: setTimeout(flushPendingDelete, COMMIT_MS),
-  }
+  const selectedId = selectedIdOf(useAppStore.getState())
+  const heirId = heirOf(selectedId, items, ids)
+  const view = currentView().signature
+  pending = { ids, clips, selectedId, heirId, view, at: Date.now(), timer: setTimeout(flushPendingDelete, COMMIT_MS) }
   plan(ids)
-
-  if (isSelectedGone) {
-    setSelectedId(heirId)
-    // Nobody went to this card: a secret on it stays hidden.
-    setRevealSensitive(false)
-  }
+  // Nobody went to the card that follows: a secret on it stays hidden.
+  useAppStore.setState({ chosenId: heirId, revealSensitive: false, selectedIds: new Set() })
   for (const id of ids) removeItem(id)
-  clearSelection()
-
+  showSelected()
   setToast({ message: whereGone(clips, ids.size), actionLabel: 'Undo', onAction: undoDelete, durationMs: UNDO_MS })
 }

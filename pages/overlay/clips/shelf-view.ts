@@ -29,3 +29,21 @@ export const isUnfiltered = (state: AppStoreState) =>
   state.selectedCollectionId === SYSTEM_COLLECTIONS.ALL &&
   !state.deviceFilter &&
   !state.kindFilter
+
+/** Whether the loaded clips are those of the present tab, filters and search text. */
+export const isViewShown = (state: AppStoreState) => state.shownView === viewOf(state).signature
+
+/** Waits until the shelf shows what it is asked to show; false when that takes too long. */
+export function waitForShelf(timeoutMs = 1500): Promise<boolean> {
+  return new Promise((resolve) => {
+    const look = (state: AppStoreState) => isViewShown(state) && finish(true)
+    const unsubscribe = useAppStore.subscribe(look)
+    const timer = setTimeout(() => finish(false), timeoutMs)
+    function finish(isShown: boolean) {
+      clearTimeout(timer)
+      unsubscribe()
+      resolve(isShown)
+    }
+    look(useAppStore.getState())
+  })
+}

@@ -1,9 +1,10 @@
-import { useEffect, useRef, useState, type KeyboardEvent, type RefObject } from 'react'
+import { useEffect, useState, type KeyboardEvent, type RefObject } from 'react'
 import { core } from '../../bridge/vellumate.ts'
 import { IconButton } from '../../ui/button.tsx'
 import { classNames } from '../../ui/class-names.ts'
 import { CloseIcon, SearchIcon } from '../../ui/icons.tsx'
 import { useAppStore } from '../../store/app-store.ts'
+import { chosenOf } from '../../store/selection.ts'
 import { SearchBarAi } from '../ai/ai-button.tsx'
 import { cardElementId } from '../card/card-focus.ts'
 import { createDebouncedCommit } from './debounced-commit.ts'
@@ -47,7 +48,6 @@ export function SearchBar({ value, onChange, inputRef, compact }: SearchBarProps
   const [focused, setFocused] = useState(false)
   const [typed] = useState(() => createTypedText(value, onChange))
   useEffect(() => () => typed.flush(), [typed])
-  const isUntouched = useRef(true)
 
   // Another part of the overlay has set or cleared the search: that wins over what was being typed.
   const [seen, setSeen] = useState(value)
@@ -60,9 +60,7 @@ export function SearchBar({ value, onChange, inputRef, compact }: SearchBarProps
   }, [value, typed])
 
   // Said only once an arrow key has chosen a card: while somebody types, their own letters are what they want to hear.
-  const chosen = useAppStore(({ hasChosen, selectedId }) =>
-    hasChosen && selectedId !== null ? cardElementId(selectedId) : undefined,
-  )
+  const chosenId = useAppStore(chosenOf)
 
   useTypewriterPlaceholder(inputRef, focused, shown !== '', compact)
 
@@ -84,24 +82,17 @@ export function SearchBar({ value, onChange, inputRef, compact }: SearchBarProps
         ref={inputRef}
         type="text"
         aria-label="Search clips"
-        aria-activedescendant={chosen}
+        aria-activedescendant={chosenId === null ? undefined : cardElementId(chosenId)}
         autoComplete="off"
         autoCorrect="off"
         spellCheck={false}
         value={shown}
         onChange={(event) => {
-          // On a busy desktop the focus is told of only after the first letter, which must stay.
-          isUntouched.current = false
           setShown(event.target.value)
           typed.schedule(event.target.value)
         }}
         onKeyDown={onKeyDown}
-        onFocus={(event) => {
-          setFocused(true)
-          // The search of the last time is still here when the shelf comes again: what is typed takes its place.
-          if (isUntouched.current) event.target.select()
-          isUntouched.current = false
-        }}
+        onFocus={() => setFocused(true)}
         onBlur={() => setFocused(false)}
       />
       {core().app.hasAccounts && <SearchBarAi query={shown} />}

@@ -1,6 +1,7 @@
 import { useAppStore } from '../../store/app-store.ts'
+import { chosenOf } from '../../store/selection.ts'
 import { cardName } from '../card/clip-card.tsx'
-import { isQueryLoaded } from '../clips/loaded-query.ts'
+import { isViewShown } from '../clips/shelf-view.ts'
 
 const countText = (count: number, hasMore: boolean): string => {
   if (hasMore) return `${count} or more clips`
@@ -9,10 +10,10 @@ const countText = (count: number, hasMore: boolean): string => {
 
 /** Says what a search found and which clip Enter would paste, until an arrow key chooses one. */
 export function SearchOutcome() {
-  const outcome = useAppStore(({ searchQuery, isLoading, hasChosen, items, hasMore, selectedId }) => {
-    if (!searchQuery.trim() || isLoading || hasChosen || !isQueryLoaded(searchQuery)) return ''
-    const best = items.find(({ id }) => id === selectedId)
-    return best ? `${countText(items.length, hasMore)}. ${cardName(best)}` : ''
+  const outcome = useAppStore((state) => {
+    const { searchQuery, items, hasMore } = state
+    if (!searchQuery.trim() || !isViewShown(state) || chosenOf(state)) return ''
+    return items[0] ? `${countText(items.length, hasMore)}. ${cardName(items[0])}` : ''
   })
   return (
     <p className="visually-hidden" role="status">

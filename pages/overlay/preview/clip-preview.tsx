@@ -2,6 +2,7 @@ import { isPlayableVideoClip, isVideoFileClip } from '../../../packages/shared/c
 import type { ClipboardListItem } from '../../../packages/shared/clip.ts'
 import { useEffect, useId, useRef, useState } from 'react'
 import { useAppStore } from '../../store/app-store.ts'
+import { selectedIdOf } from '../../store/selection.ts'
 import { IconButton } from '../../ui/button.tsx'
 import { classNames } from '../../ui/class-names.ts'
 import { CloseIcon, LockIcon } from '../../ui/icons.tsx'
@@ -106,7 +107,8 @@ function Preview({ item, onClose }: { item: ClipboardListItem; onClose: () => vo
 /** The selected clip, larger than its card, while the store's `previewOpen` holds. */
 export function ClipPreviewModal() {
   const isOpen = useAppStore((state) => state.previewOpen)
-  const item = useAppStore((state) => state.items.find((one) => one.id === state.selectedId))
+  const selectedId = useAppStore(selectedIdOf)
+  const item = useAppStore((state) => state.items.find(({ id }) => id === selectedId))
   const setPreviewOpen = useAppStore((state) => state.setPreviewOpen)
   if (!isOpen || !item) return null
   return <Preview item={item} onClose={() => setPreviewOpen(false)} />

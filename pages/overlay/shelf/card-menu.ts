@@ -1,5 +1,6 @@
 import { core } from '../../bridge/vellumate.ts'
 import { useAppStore } from '../../store/app-store.ts'
+import { selectedIdOf } from '../../store/selection.ts'
 
 interface Place {
   x: number
@@ -8,14 +9,9 @@ interface Place {
 
 /** Opens the menu of a clip, or of the selected clips when it is one of them: at the pointer unless a place is given. */
 export function openClipMenu(id: string, place?: Place) {
-  const { selectedIds, clearSelection, setSelectedId } = useAppStore.getState()
+  const { selectedIds } = useAppStore.getState()
   const isOfSeveral = selectedIds.has(id)
-  if (!isOfSeveral) {
-    clearSelection()
-    setSelectedId(id)
-    // The card stays where it is, beside its menu.
-    if (!place) useAppStore.setState({ quietSelectionId: id })
-  }
+  if (!isOfSeveral) useAppStore.setState({ chosenId: id, selectedIds: new Set() })
   void core().clipboard.showContextMenu(id, isOfSeveral ? [...selectedIds] : [], place)
 }
 
@@ -26,7 +22,7 @@ export function openMenuByKey() {
     tab.dispatchEvent(new MouseEvent('contextmenu', { bubbles: true, cancelable: true }))
     return
   }
-  const { selectedId } = useAppStore.getState()
+  const selectedId = selectedIdOf(useAppStore.getState())
   const card = document.querySelector('[data-clip-card][aria-current]')?.getBoundingClientRect()
   if (selectedId) openClipMenu(selectedId, card && { x: Math.max(0, card.left) + 12, y: card.top + 44 })
 }

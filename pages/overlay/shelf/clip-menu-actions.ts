@@ -3,7 +3,8 @@ import type { ClipMenuAction, ClipMenuActionName, FormatAction } from '../../../
 import { core, errorText } from '../../bridge/vellumate.ts'
 import { useAppStore, type AiResult } from '../../store/app-store.ts'
 import { runAiAction } from '../ai/ai-answers.ts'
-import { copyClip, copyTogether, pasteClip, showAsUsed, writeTogether } from '../clips/clip-commands.ts'
+import { copyClip, copyTogether, duplicateClip, pasteClip, showAsUsed, writeTogether } from '../clips/clip-commands.ts'
+import { previewClip } from '../card/card-actions.ts'
 import { addToCollection } from '../collections/collection-commands.ts'
 import { openSettings } from '../../ui/open-settings.ts'
 import { deleteWithUndo } from '../clips/pending-delete.ts'
@@ -85,11 +86,8 @@ const CARRY_OUT: Record<ClipMenuActionName, Carry> = {
   togglePin: async ({ id }) => showChanged(await core().clipboard.togglePin(id)),
   toggleFavorite: async ({ id }) => showChanged(await core().clipboard.toggleFavorite(id)),
   toggleSensitive: async ({ id }) => showChanged(await core().clipboard.toggleSensitive(id)),
-  preview({ id }) {
-    store.getState().setSelectedId(id)
-    store.getState().setPreviewOpen(true)
-  },
-  duplicate: async ({ id }) => showAsUsed(await core().clipboard.duplicate(id)),
+  preview: ({ id }) => previewClip(id),
+  duplicate: ({ id }) => duplicateClip(id),
   downloadFile: download,
   delete: (pick) => deleteWithUndo(idsOf(pick)),
 }

@@ -5,88 +5,64 @@ import { core } from '../../bridge/vellumate.ts'
 import { isOnboarding, isSidebar, useAppStore } from '../../store/app-store.ts'
 import { isLayerOpen } from '../../ui/layers.ts'
 import { requestAskAi } from '../ai/ask-ai.ts'
-import { isCaptureGhost } from '../../store/capture-placeholder.ts'
-import {
-  copyClip,
-  copyTogether,
-  endSearch,
-  pasteClip,
-  showAsUsed,
-  showUse,
-  writeTogether,
-} from '../clips/clip-commands.ts'
+import { CAPTURE_GHOST_ID, isCaptureGhost } from '../../store/capture-placeholder.ts'
+import { clipsToUse, selectedIdOf } from '../../store/selection.ts'
+import { copyClip, copyTogether, duplicateClip, pasteClip, showUse, writeTogether } from '../clips/clip-commands.ts'
 import { copyFeedback } from '../clips/copy-feedback.ts'
 import { hasMarkedText, isHeldDown } from '../../ui/own-keys.ts'
 import { followFocusOrigin, isFocusByPointer } from '../../ui/focus-origin.ts'
-import { waitForLoadedQuery, waitForShelf } from '../clips/loaded-query.ts'
 import { deleteWithUndo, undoDelete } from '../clips/pending-delete.ts'
+import { isViewShown, waitForShelf } from '../clips/shelf-view.ts'
+import { showSelected } from '../clips/show-selected.ts'
 import { keepOutKeyMenus, openMenuByKey } from './card-menu.ts'
 import { isAheadOfRepeated, repeatKey } from '../../ui/repeat-key.ts'
-import { MOVING_KEYS, shelfActionOf, type ShelfAction } from './shelf-keys.ts'
+import { MOVING_KEYS, shelfActionOf, type MovingAction, type ShelfAction } from './shelf-keys.ts'
 
 const store = useAppStore
 
-const selectedClip = () => {
-  const { items, selectedId } = store.getState()
-  return items.find((item) => item.id === selectedId)
-}
-
 async function copySelected() {
-  const { selectedIds, selectedId } = store.getState()
-  if (selectedIds.size > 1) await copyTogether([...selectedIds])
-  else if (selectedId && !isCaptureGhost(selectedClip())) await copyClip(selectedId)
+  const [id, ...others] = clipsToUse(store.getState())
+  if (id && others.length > 0) await copyTogether([id, ...others])
+  else if (id) await copyClip(id)
 }
 
 async function copySelectedPlain() {
-  const { selectedIds, selectedId } = store.getState()
-  if (!selectedId || selectedIds.size > 1) return
-  if (await showUse(core().clipboard.copyPlain(selectedId), 'The clip could not be copied'))
+  const [id, ...others] = clipsToUse(store.getState())
+  if (!id || others.length > 0) return
+  if (await showUse(core().clipboard.copyPlain(id), 'The clip could not be copied'))
     copyFeedback('Copied as plain text')
 }
 
-async function pasteSelected() {
-  const { selectedId, settings } = store.getState()
-  if (!selectedId || isCaptureGhost(selectedClip())) return
-  if (settings?.pasteOnEnter !== false) await pasteClip(selectedId)
-  else await showUse(core().clipboard.copy(selectedId), 'The clip could not be copied')
+/** Pastes what is selected; a single clip also without its formatting. */
+async function pasteSelected(isPlain = false) {
+  const { clipboard } = core()
+  const paste = store.getState().settings?.pasteOnEnter !== false
+  const [id, ...others] = clipsToUse(store.getState())
+  if (!id) return
+  if (others.length > 0) await writeTogether([id, ...others], paste)
+  else if (isPlain) await showUse(clipboard.pastePlain(id), 'The clip could not be pasted')
+  else if (paste) await pasteClip(id)
+  else await showUse(clipboard.copy(id), 'The clip could not be copied')
 }
 
 /** Enter: several clips, a snippet's trigger, the best match of what was typed, or the selected clip. */
-async function enter() {
+async function enter(isPlain = false) {
   const { selectedIds, searchQuery, settings } = store.getState()
-  const paste = settings?.pasteOnEnter !== false
-  if (selectedIds.size > 1) {
-    await writeTogether([...selectedIds], paste)
-    return
-  }
   const typed = searchQuery.trim()
-  if (!typed) {
-    // Right after a change of tab the selection is still one that nobody sees any more.
-    if (await waitForShelf()) await pasteSelected()
+  if (selectedIds.size > 1) return pasteSelected()
+  if (typed && !isPlain) {
+    const expanded = await core()
+      .snippets.expand(typed, settings?.pasteOnEnter !== false)
+      .catch(() => ({ ok: false }))
+    if (expanded.ok) return store.getState().setSearchQuery('')
+  }
+  // Right after a search or a change of tab the selection is still one that nobody sees any more.
+  if (!(await waitForShelf())) {
+    if (typed) store.getState().setToast({ message: 'Still searching — press Enter again in a moment' })
     return
   }
-  const expanded = await core()
-    .snippets.expand(typed, paste)
-    .catch(() => ({ ok: false }))
-  if (expanded.ok) {
-    store.getState().setSearchQuery('')
-    return
-  }
-  if (!(await waitForLoadedQuery(store.getState().searchQuery))) {
-    // The shelf still shows other clips: pasting one of them would be worse than asking for a second press.
-    store.getState().setToast({ message: 'Still searching — press Enter again in a moment' })
-    return
-  }
-  const { items, selectedId } = store.getState()
-  if (!selectedId && items.length === 0 && settings?.aiEnabled) requestAskAi(typed)
-  else await pasteSelected()
-}
-
-async function enterPlain() {
-  if (!(await waitForShelf())) return
-  const { selectedIds, selectedId } = store.getState()
-  if (selectedIds.size > 1 || !selectedId || isCaptureGhost(selectedClip())) await enter()
-  else if (await showUse(core().clipboard.pastePlain(selectedId), 'The clip could not be pasted')) endSearch()
+  if (typed && settings?.aiEnabled && store.getState().items.length === 0) requestAskAi(typed)
+  else await pasteSelected(isPlain)
 }
 
 function backOut() {
@@ -97,8 +73,9 @@ function backOut() {
 }
 
 async function preview() {
-  const { previewOpen, setPreviewOpen, setToast } = store.getState()
-  const clip = selectedClip()
+  const { previewOpen, setPreviewOpen, setToast, items } = store.getState()
+  const selectedId = selectedIdOf(store.getState())
+  const clip = items.find(({ id }) => id === selectedId)
   if (previewOpen) setPreviewOpen(false)
   else if (!clip || clip.metadata.sensitive === true || isCaptureGhost(clip)) return
   else if (clip.type !== 'file' || isPreviewableMediaClip(clip)) setPreviewOpen(true)
@@ -108,42 +85,40 @@ async function preview() {
   }
 }
 
-function select(place: number) {
-  const { items, setSelectedId } = store.getState()
-  const clip = items[Math.max(0, Math.min(place, items.length - 1))]
-  if (clip) setSelectedId(clip.id)
-}
-
-function move(by: number) {
-  const { items, selectedId } = store.getState()
-  const place = items.findIndex((item) => item.id === selectedId)
-  select(place < 0 ? 0 : place + by)
+/** Goes along the clips that were asked for: an arrow right behind a search means its second match. */
+async function move(action: MovingAction) {
+  if (!(await waitForShelf())) return
+  const { items, setChosenId } = store.getState()
+  const selectedId = selectedIdOf(store.getState())
+  const place = items.findIndex(({ id }) => id === selectedId)
+  const last = items.length - 1
+  const goal = action.do === 'move' ? (place < 0 ? 0 : place + action.by) : action.to === 'first' ? 0 : last
+  const clip = items[Math.max(0, Math.min(goal, last))]
+  if (clip) setChosenId(clip.id)
+  showSelected()
 }
 
 /** Acts on the shelf's clips, which must be in sight. */
 function runOnClips(action: ShelfAction) {
-  const { selectedId, selectedIds, items, isLoading, updateItem } = store.getState()
-  const { duplicate, togglePin, toggleFavorite } = core().clipboard
+  const { updateItem } = store.getState()
+  const { togglePin, toggleFavorite } = core().clipboard
   const changed = (clip: ClipboardItem | null) => {
     if (clip) updateItem(clip)
   }
-  if (isLoading) return
+  if (!isViewShown(store.getState())) return
   switch (action.do) {
     case 'preview':
       return void preview()
-    case 'move':
-      return move(action.by)
-    case 'go':
-      return select(action.to === 'first' ? 0 : items.length - 1)
     case 'copy':
       return void copySelected()
     case 'copy-plain':
       return void copySelectedPlain()
     case 'delete':
-      return deleteWithUndo(selectedIds.size > 0 ? [...selectedIds] : selectedId ? [selectedId] : [])
+      return deleteWithUndo(clipsToUse(store.getState()))
   }
-  if (!selectedId || isCaptureGhost(selectedClip())) return
-  if (action.do === 'duplicate') void duplicate(selectedId).then(showAsUsed)
+  const selectedId = selectedIdOf(store.getState())
+  if (!selectedId || selectedId === CAPTURE_GHOST_ID) return
+  if (action.do === 'duplicate') void duplicateClip(selectedId)
   else if (action.do === 'toggle-pin') void togglePin(selectedId).then(changed)
   else if (action.do === 'toggle-favorite') void toggleFavorite(selectedId).then(changed)
 }
@@ -178,7 +153,11 @@ function run(action: ShelfAction, search: HTMLInputElement | null): boolean {
       void enter()
       return true
     case 'enter-plain':
-      void enterPlain()
+      void enter(true)
+      return true
+    case 'move':
+    case 'go':
+      void move(action)
       return true
     default:
       runOnClips(action)

@@ -4,6 +4,7 @@ import { unprovenHash } from '../../../packages/shared/unproven-clips.ts'
 import { installBridgeHere, PageCore } from '../../../test/page-core.ts'
 import { sampleClips } from '../../../test/sample-library.ts'
 import { useAppStore } from '../../store/app-store.ts'
+import { selectedIdOf } from '../../store/selection.ts'
 import { followQuickPasteOrder, quickPasteIds } from './quick-paste-order.ts'
 
 test('the keys paste the cards on show, and the newest clips once something was copied behind a hidden shelf', () => {
@@ -47,12 +48,11 @@ test('the keys paste the cards on show, and the newest clips once something was 
 test('neither a number key nor the shelf’s first Enter pastes the recovery code, or what anybody may have written', () => {
   const [first, second] = sampleClips(2)
   const code = { ...first!, id: 'code', metadata: E2EE_RECOVERY_CLIP.metadata }
-  const { setItems, setSelectedId } = useAppStore.getState()
-  setSelectedId(null)
+  const { setItems } = useAppStore.getState()
   setItems([code])
-  expect(useAppStore.getState().selectedId).toBeNull()
+  expect(selectedIdOf(useAppStore.getState())).toBeNull()
   const forged = { ...first!, id: 'forged', hash: unprovenHash('forged') }
   setItems([forged, code, first!, second!])
-  expect(useAppStore.getState().selectedId).toBe(first!.id)
+  expect(selectedIdOf(useAppStore.getState())).toBe(first!.id)
   expect(quickPasteIds([forged, code, first!, second!])).toEqual([first!.id, second!.id])
 })

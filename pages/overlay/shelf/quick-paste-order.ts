@@ -15,7 +15,8 @@ export const quickPasteIds = (items: readonly ClipboardListItem[], source: Quick
 
 /**
  * Tells the core the clips of the first ten cards, so that slot n on a card pastes that card. The order counts on while
- * the shelf is hidden, until something is copied: then the core's own choice, the newest clips, is what people mean.
+ * the shelf is hidden, but not that of a search, and only until something is copied: then the core's own choice, the
+ * newest clips, is what people mean.
  */
 export function followQuickPasteOrder(): () => void {
   const { quickPaste, clipboard } = core()
@@ -30,12 +31,13 @@ export function followQuickPasteOrder(): () => void {
     if (settings?.quickPasteEnabled && !isOverlayVisible && sent !== '') send([])
   }
   function follow() {
-    const { settings, items, isOverlayVisible } = useAppStore.getState()
+    const { settings, items, hasNewer, isOverlayVisible, searchQuery } = useAppStore.getState()
     const ids = quickPasteIds(items, settings?.quickPasteSource)
+    const isOther = ids.join('\n') !== sent
     if (!settings?.quickPasteEnabled) sent = null
-    else if (ids.join('\n') === sent) return
-    else if (isOverlayVisible) send(ids)
-    else forget()
+    else if (!isOverlayVisible && (isOther || searchQuery !== '')) forget()
+    // The first of the loaded clips may lie far behind the first card.
+    else if (isOverlayVisible && isOther && !hasNewer) send(ids)
   }
 
   follow()

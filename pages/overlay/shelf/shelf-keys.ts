@@ -18,11 +18,12 @@ interface ShelfKeyContext {
   isVertical: boolean
 }
 
+export type MovingAction = { do: 'move'; by: number } | { do: 'go'; to: 'first' | 'last' }
+
 export type ShelfAction =
+  | MovingAction
   | { do: 'back-out' | 'menu' | 'preview' | 'find' | 'enter' | 'enter-plain' | 'ask-ai' }
   | { do: 'copy' | 'copy-plain' | 'delete' | 'undo-delete' | 'duplicate' | 'toggle-pin' | 'toggle-favorite' }
-  | { do: 'move'; by: number }
-  | { do: 'go'; to: 'first' | 'last' }
   /** A letter typed on the shelf begins a search. */
   | { do: 'type'; letter: string }
 

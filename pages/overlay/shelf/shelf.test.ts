@@ -39,6 +39,15 @@ describe('keyboard alone', () => {
     await close()
   })
 
+  test('an arrow right behind a search chooses its second match', async () => {
+    const { page, core, press, close } = await openShelf({ clips: sampleClips(60) })
+    await press('ArrowRight', 'ArrowRight')
+    await page.keyboard.type('bread')
+    await press('ArrowDown', 'Enter')
+    await expect.poll(() => core.callsOf('clipboard:paste')).toEqual([['clip-21']])
+    await close()
+  })
+
   test('asks for the first letter and the keys behind it once more where an input method writes the letters', async () => {
     const { page, press, close } = await openShelf()
     await page.evaluate(() => {
@@ -261,15 +270,23 @@ test('a screen reader hears each clip of the preview, which keeps its clip when 
   await close()
 })
 
-test('a paste that closes the shelf ends the search', async () => {
-  const { page, push, press, core, close } = await openShelf()
-  await page.keyboard.type('bread')
-  await press('Enter')
-  await expect.poll(() => core.callsOf('clipboard:paste')).toHaveLength(1)
+test.each([
+  ['at once', 0],
+  ['once it has slid away', 600],
+])('closing ends the search and leaves the tab, also for who summons the shelf again %s', async (_when, wait) => {
+  const { page, push, press, core, card, close } = await openShelf({
+    clips: sampleClips(30).map((clip, place) => ({ ...clip, isPinned: place > 12 })),
+  })
+  await page.getByRole('tab', { name: 'Pinned' }).click()
+  await page.keyboard.type('26')
+  await card('(26)').waitFor()
+  await card('(27)').waitFor({ state: 'detached' })
   await push('overlay:visibility', false)
-  const searched = () => core.callsOf('clipboard:search').map(([filters]) => (filters as { query: string }).query)
-  await expect.poll(() => searched().at(-1)).toBe('')
+  await expect.poll(() => core.callsOf('quickPaste:syncVisibleOrder').at(-1)).toEqual([[]])
+  await page.waitForTimeout(wait)
   await push('overlay:visibility', true)
+  await press('Enter')
+  await expect.poll(() => core.callsOf('clipboard:paste')).toEqual([['clip-13']])
   expect(await page.getByRole('textbox', { name: 'Search clips' }).inputValue()).toBe('')
   await close()
 })
@@ -319,30 +336,26 @@ test('the first letter typed stays when the window hears of its focus late', asy
   await close()
 })
 
-test('a search of the last time is still there, and the first letter typed begins a new one', async () => {
-  const { page, push, close } = await openShelf()
-  const field = page.getByRole('textbox', { name: 'Search clips' })
-  await page.keyboard.type('bread')
-  await push('overlay:visibility', false)
-  await push('overlay:visibility', true)
-  expect(await field.inputValue()).toBe('bread')
-  await page.keyboard.type('train')
-  expect(await field.inputValue()).toBe('train')
-  await close()
-})
-
 describe('the pointer', () => {
   test('selects one, several and a range, and several are pasted in the order of their selection', async () => {
     const { page, core, card, press, close } = await openShelf()
+    // The card that the shelf opened on was not chosen by anybody.
     await card('#3D7EFF')
       .or(card('COLOR'))
       .first()
       .click({ modifiers: ['Control'] })
     await card('typography').click({ modifiers: ['Control'] })
-    expect(await page.locator('.clip-card-marked').count()).toBe(3)
     await press('Enter')
-    await expect.poll(() => core.callsOf('clipboard:pasteMany')).toEqual([[['clip-0', 'clip-4', 'clip-1'], '\n', true]])
+    await expect.poll(() => core.callsOf('clipboard:pasteMany')).toEqual([[['clip-4', 'clip-1'], '\n', true]])
     expect(await page.locator('.clip-card-marked').count()).toBe(0)
+    await press('ArrowRight')
+    await card('#3D7EFF')
+      .or(card('COLOR'))
+      .first()
+      .click({ modifiers: ['Control'] })
+    await press('Enter')
+    await expect.poll(() => core.callsOf('clipboard:pasteMany')[1]?.[0]).toEqual(['clip-1', 'clip-4'])
+    await press('ArrowRight')
     await card('Ready for review').click({ modifiers: ['Shift'] })
     expect(await page.locator('.clip-card-marked').count()).toBe(2)
     await close()

@@ -1,15 +1,17 @@
-import { memo, useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState, type MouseEvent } from 'react'
+import { memo, useCallback, useEffect, useMemo, useRef, useState, type MouseEvent } from 'react'
 import type { ClipboardListItem } from '../../../packages/shared/clip.ts'
 import { CARD_SIZES } from '../../../packages/shared/app-constants.ts'
 import { SHELF_GAP } from '../../../packages/shared/shelf-rules.ts'
 import { core } from '../../bridge/vellumate.ts'
-import { openingSelection, INITIAL_FIRST_ITEM_INDEX, isSidebar, useAppStore } from '../../store/app-store.ts'
+import { INITIAL_FIRST_ITEM_INDEX, isSidebar, useAppStore } from '../../store/app-store.ts'
+import { afterClick, selectedIdOf, type SelectFlags } from '../../store/selection.ts'
 import { classNames } from '../../ui/class-names.ts'
 import { useOutlasting } from '../../ui/presence.ts'
 import { Spinner } from '../../ui/spinner.tsx'
 import { AiResultModal } from '../ai/ai-panel.tsx'
-import { ClipboardCard, type SelectFlags } from '../card/clip-card.tsx'
+import { ClipboardCard } from '../card/clip-card.tsx'
 import { copyClip, pasteClip } from '../clips/clip-commands.ts'
+import { onShowSelected } from '../clips/show-selected.ts'
 import { openClipMenu } from './card-menu.ts'
 import { runClipMenuAction } from './clip-menu-actions.ts'
 import { quickPasteIds } from './quick-paste-order.ts'
@@ -28,29 +30,8 @@ const PATIENCE_MS = 200
 
 const store = useAppStore
 
-/** Selects as a click with Shift, with Ctrl or Cmd, or plainly does. */
-function selectCard(id: string, { multi, range }: SelectFlags) {
-  const { items, selectedId, selectedIds, setRevealSensitive } = store.getState()
-  const { addSelectedIds, toggleSelectedId, clearSelection, setSelectedId } = store.getState()
-  setRevealSensitive(true)
-  if (range) {
-    const places = [selectedId ?? items[0]?.id, id].map((one) => items.findIndex((item) => item.id === one))
-    if (places.includes(-1)) return
-    addSelectedIds(items.slice(Math.min(...places), Math.max(...places) + 1).map((item) => item.id))
-    return
-  }
-  if (multi) {
-    if (selectedId && selectedId !== id && !selectedIds.has(selectedId)) addSelectedIds([selectedId])
-    toggleSelectedId(id)
-    const rest = store.getState().selectedIds
-    const last = [...rest].at(-1)
-    if (last && !rest.has(id)) {
-      // What was taken out of the selection must not be in it as the selected card.
-      store.setState({ selectedId: last, quietSelectionId: last })
-      return
-    }
-  } else clearSelection()
-  setSelectedId(id)
+function selectCard(id: string, flags: SelectFlags) {
+  store.setState((state) => ({ ...afterClick(state, id, flags), revealSensitive: true }))
 }
 
 function openCardMenu(id: string, event: MouseEvent) {
@@ -63,12 +44,11 @@ interface ShelfCellProps {
   quickPasteSlot?: number
   isOnClipboard: boolean
   isDuplicate: boolean
-  onSelect: (id: string, flags: SelectFlags) => void
 }
 
 /** Reads its own part of the selection, so that a new selection redraws two cards and not the shelf. */
 const ShelfCell = memo(function ShelfCell({ item, ...marks }: ShelfCellProps) {
-  const isSelected = useAppStore((state) => state.selectedId === item.id)
+  const isSelected = useAppStore((state) => selectedIdOf(state) === item.id)
   const isMultiSelected = useAppStore((state) => state.selectedIds.has(item.id))
   const cardSize = useAppStore((state) => state.settings?.cardSize ?? 'large')
   const copyOnClick = useAppStore((state) => state.settings?.copyOnClick ?? true)
@@ -83,6 +63,7 @@ const ShelfCell = memo(function ShelfCell({ item, ...marks }: ShelfCellProps) {
       copyOnClick={copyOnClick}
       pasteOnClick={pasteOnClick}
       v2={isNewStyle}
+      onSelect={selectCard}
       onCopy={copyClip}
       onPaste={pasteClip}
       onContextMenu={openCardMenu}
@@ -120,7 +101,6 @@ interface ClipboardShelfProps {
 
 function CardStrip({ onLoadMore, onLoadNewer, firstItemIndex, hasNewer }: ClipboardShelfProps) {
   const items = useAppStore((state) => state.items)
-  const selectedId = useAppStore((state) => state.selectedId)
   const currentId = useAppStore((state) => state.currentClipboardId)
   const areSeveralSelected = useAppStore((state) => state.selectedIds.size > 0)
   const hasMore = useAppStore((state) => state.hasMore)
@@ -133,28 +113,23 @@ function CardStrip({ onLoadMore, onLoadNewer, firstItemIndex, hasNewer }: Clipbo
 
   const root = useRef<HTMLDivElement>(null)
   const strip = useRef<VirtualStripHandle>(null)
-  const scrolledTo = useRef<string | null>(null)
   const duplicates = useMemo(() => findDuplicates(items), [items])
   const slots = useMemo(
-    () => new Map((quickPaste ? quickPasteIds(items, quickPaste) : []).map((id, at) => [id, at + 1])),
-    [quickPaste, items],
+    () => new Map((quickPaste && !hasNewer ? quickPasteIds(items, quickPaste) : []).map((id, at) => [id, at + 1])),
+    [quickPaste, hasNewer, items],
   )
 
   useEffect(() => (root.current ? bindShelfWheelScroll(root.current, horizontal) : undefined), [horizontal])
 
   useEffect(() => {
-    if (!selectedId || selectedId === scrolledTo.current) return
-    if (selectedId === store.getState().quietSelectionId) return
-    const place = items.findIndex((item) => item.id === selectedId)
-    if (place < 0) return
-    scrolledTo.current = selectedId
-    strip.current?.scrollToCell(place)
-  }, [selectedId, items, horizontal])
-
-  // A pressed card stays under the pointer: else the second half of a double click would meet its neighbour.
-  const onSelect = useCallback((id: string, flags: SelectFlags) => {
-    scrolledTo.current = id
-    selectCard(id, flags)
+    const show = () => {
+      const state = store.getState()
+      const selectedId = selectedIdOf(state)
+      const place = state.items.findIndex(({ id }) => id === selectedId)
+      if (place >= 0) strip.current?.scrollToCell(place)
+    }
+    show()
+    return onShowSelected(show)
   }, [])
 
   const renderCell = useCallback(
@@ -164,10 +139,9 @@ function CardStrip({ onLoadMore, onLoadNewer, firstItemIndex, hasNewer }: Clipbo
         isOnClipboard={item.id === currentId}
         isDuplicate={duplicates.has(looksOf(item) ?? '')}
         quickPasteSlot={slots.get(item.id)}
-        onSelect={onSelect}
       />
     ),
-    [currentId, duplicates, slots, onSelect],
+    [currentId, duplicates, slots],
   )
 
   return (
@@ -203,7 +177,7 @@ const keyOfClip = (item: ClipboardListItem) => item.id
 
 /** The row or column of cards between header and footer, or what stands in its place. */
 export const ClipboardShelf = memo(function ClipboardShelf(props: ClipboardShelfProps) {
-  const { hasNewer, onRefresh } = props
+  const { onRefresh } = props
   const isLoading = useAppStore((state) => state.isLoading)
   const isWaiting = useOutlasting(isLoading, PATIENCE_MS)
   const shownView = useAppStore((state) => state.shownView)
@@ -212,18 +186,6 @@ export const ClipboardShelf = memo(function ClipboardShelf(props: ClipboardShelf
   const aiResult = useAppStore((state) => (state.isOverlayVisible ? state.aiResult : null))
   const setAiResult = useAppStore((state) => state.setAiResult)
   const [sharing, setSharing] = useState<ClipboardListItem | null>(null)
-
-  // The shelf exists only while the overlay is shown, so its mounting is the showing: it begins with the newest clips.
-  // Before any card takes the focus: else a screen reader would first name the clip of the last time.
-  const isScrolledAway = useRef(hasNewer)
-  useLayoutEffect(() => {
-    const { items, selectedIds, setRevealSensitive } = store.getState()
-    setRevealSensitive(false)
-    // Clips that were gathered before are still selected, and the newest one is none of them.
-    if (selectedIds.size === 0) store.setState({ selectedId: openingSelection(items), quietSelectionId: null })
-    store.setState({ hasChosen: false })
-    if (isScrolledAway.current) onRefresh()
-  }, [onRefresh])
 
   useEffect(
     () => core().clipboard.onMenuAction((pick) => void runClipMenuAction(pick, { setAiResult, setSharing })),
