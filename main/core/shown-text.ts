@@ -21,7 +21,7 @@ function refusalOf(error: Error): string | undefined {
   const place = code === 'ENOENT' ? path : (dest ?? path)
   const refusal = REFUSALS[code]
   if (refusal) return refusal(place ? `“${nameWhenWhole(place)}”` : 'a file that it needs')
-  return isDiskFull(error) ? 'The disk is full. Free some space, then try again.' : undefined
+  return isDiskFull(error) ? 'There is not enough space on this disk. Free some, then try again.' : undefined
 }
 
 /** What a failure says to the user, who may not be told anything by it. */

@@ -20,10 +20,17 @@ export function nameWithReasons(files: readonly FileLeftBehind[]): string {
   return named.join(', ') + (more > 0 ? ` and ${more} more` : '')
 }
 
+/** What copied folders lack, since it could not be read: in the words of each folder's copy, here or in the account. */
+export const leftOutOfFolders = (copies: unknown): string =>
+  (Array.isArray(copies) ? copies : [])
+    .flatMap((copy: { leftOut?: unknown } | null) => textOf(copy?.leftOut) || [])
+    .join(', ')
+
 /** What is missing on a device that only `here` of a clip's files have come to; null where nothing is. */
 export function tellLeftBehind(metadata: ItemMetadata, here = 0): string | null {
-  const files = filesLeftBehind(metadata)
   const device = textOf(metadata.syncedFrom)
   const isWhole = typeof metadata.count === 'number' && here >= metadata.count
-  return device && files.length > 0 && !isWhole ? `Not sent from ${device}: ${nameWithReasons(files)}.` : null
+  const files = isWhole ? '' : nameWithReasons(filesLeftBehind(metadata))
+  const missing = [files, leftOutOfFolders(metadata.files)].filter(Boolean).join(', ')
+  return device && missing ? `Not sent from ${device}: ${missing}.` : null
 }

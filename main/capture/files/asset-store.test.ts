@@ -6,20 +6,37 @@ import {
   mkdtempSync,
   readFileSync,
   readdirSync,
+  renameSync,
   rmSync,
   statSync,
   symlinkSync,
+  truncateSync,
   utimesSync,
   writeFileSync,
 } from 'node:fs'
+import type * as fs from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { basename, dirname, join } from 'node:path'
 import { setImmediate as nextTurn, setTimeout as pause } from 'node:timers/promises'
-import { afterAll, expect, it } from 'vitest'
+import { afterAll, expect, it, vi } from 'vitest'
+import { freeBytes } from '../../core/whole-files.ts'
 import { until } from '../../../test/until.ts'
 import { zipArchive, type TreeEntry } from './folder-archive.ts'
 import { AssetStore } from './asset-store.ts'
 import { safeArchiveEntryPath } from './folder-archive.ts'
+
+/** Tests may run as root, who may read everything: what is named so is refused as to any other user. */
+const FORBIDDEN = 'forbidden'
+vi.mock('node:fs/promises', async (importOriginal) => {
+  const real = await importOriginal<typeof fs>()
+  const unlessForbidden =
+    (work: (path: string, ...others: never[]) => unknown) =>
+    async (path: string, ...others: never[]) => {
+      if (basename(String(path)).startsWith(FORBIDDEN)) throw Object.assign(new Error('EACCES'), { code: 'EACCES' })
+      return work(path, ...others)
+    }
+  return { ...real, open: unlessForbidden(real.open as never), readdir: unlessForbidden(real.readdir as never) }
+})
 
 const folder = mkdtempSync(join(tmpdir(), 'vellumate-assets-'))
 afterAll(() => rmSync(folder, { recursive: true }))
@@ -161,6 +178,40 @@ it('archives what hardly takes room, and names that mean something else in an ar
   expect(readdirSync(unpacked)).toContain('C_ Notes.txt')
 })
 
+it('keeps of a folder what may be read, each with its rights, and says what is missing', async () => {
+  const store = newStore()
+  const home = join(folder, 'sources/home')
+  for (const name of ['id_ed25519', 'run.sh', `${FORBIDDEN}.key`, `${FORBIDDEN}-folder/inside`]) source(`home/${name}`)
+  const latin1 = Buffer.concat([Buffer.from(`${home}/caf`), Buffer.from([0xe9])])
+  writeFileSync(latin1, 'in another encoding')
+  writeFileSync(join(home, 'café'), 'in UTF-8')
+  const rights: [string, number][] = [
+    ['id_ed25519', 0o600],
+    ['run.sh', 0o755],
+    ['', 0o700],
+  ]
+  for (const [name, mode] of rights) chmodSync(join(home, name), mode)
+
+  const asset = await store.prepareOne('clip', home, 0)
+  expect(asset.leftOut?.split(', ').toSorted()).toEqual([
+    `${FORBIDDEN}-folder (may not be read)`,
+    `${FORBIDDEN}.key (may not be read)`,
+  ])
+  expect(await store.prepareOne('clip', home, 0)).toMatchObject({ leftOut: asset.leftOut, sha256: asset.sha256 })
+  rmSync(home, { recursive: true })
+  const unpacked = await store.extractDirectory(asset.snapshotPath, 'clip', asset.id, 'home')
+  for (const [name, mode] of rights) expect(statSync(join(unpacked, name)).mode & 0o777).toBe(mode)
+  const others = readdirSync(unpacked).filter((name) => name.startsWith('caf'))
+  expect(others.toSorted()).toEqual(['café', 'café (2)'])
+})
+
+it('keeps a file by its text path though its name is no UTF-8', async () => {
+  const path = source('alone\uFFFD.txt')
+  renameSync(path, Buffer.from(path.replace('\uFFFD', '\xe9'), 'latin1'))
+  const { originalName, snapshotPath } = await newStore().prepareOne('clip', path, 0)
+  expect([originalName, readFileSync(snapshotPath, 'utf8')]).toEqual(['aloneé.txt', 'alone\uFFFD.txt'])
+})
+
 it('says why a source cannot be kept, and leaves nothing of it', async () => {
   const rootDir = join(folder, 'strict')
   const store = new AssetStore({ rootDir, maxLogicalBytes: 20, maxEntries: 2, maxDepth: 1 })
@@ -181,6 +232,11 @@ it('says why a source cannot be kept, and leaves nothing of it', async () => {
   expect((await failure(store, join(folder, 'sources/linked/link')))[1]).toBe('symbolic links are not supported')
   expect(await failure(store, '/dev/null')).toEqual(['failed', 'unsupported special file'])
   expect(readdirSync(join(rootDir, 'clip'))).toEqual([])
+  const huge = source('huge/film')
+  truncateSync(huge, 2 * freeBytes(folder))
+  for (const path of [huge, dirname(huge)])
+    expect((await failure(newStore({ maxLogicalBytes: Infinity }), path))[1]).toContain('no room')
+  rmSync(huge)
   expect((await failure(newStore({ maxLogicalBytes: 5 * 1024 ** 3 }), source('fine')))[0]).toBeUndefined()
 })
 
@@ -218,7 +274,7 @@ async function archive(name: string, ...entries: Partial<TreeEntry>[]): Promise<
   const path = join(folder, name)
   const whole = entries.map((entry) => ({ name: 'x', size: 0, mode: 0o100644, modifiedAt: new Date(), ...entry }))
   const chunks: Buffer[] = []
-  for await (const chunk of zipArchive(whole)) chunks.push(chunk)
+  for await (const chunk of zipArchive({ entries: whole, unreadable: [] })) chunks.push(chunk)
   // The writer refuses names that lead out of the archive, so they get their dots afterwards.
   writeFileSync(path, Buffer.concat(chunks).toString('latin1').replaceAll('/00', '/..'), 'latin1')
   return path

@@ -1,21 +1,23 @@
 import { createHash } from 'node:crypto'
 import { createReadStream, createWriteStream, type Stats } from 'node:fs'
-import { lstat, mkdir, readdir, rename, rm, stat, utimes, writeFile } from 'node:fs/promises'
+import { chmod, lstat, mkdir, readdir, rename, rm, stat, utimes, writeFile } from 'node:fs/promises'
 import { basename, dirname, join, normalize } from 'node:path'
 import { Transform, type Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import type { FileTransfer, LocalAsset } from '../../../packages/shared/clip.ts'
+import { withRoom } from '../../core/disk-room.ts'
 import { sha256File } from '../../core/file-hash.ts'
 import { isWithin, safeSegment } from '../../core/safe-segment.ts'
 import { shownText } from '../../core/shown-text.ts'
 import {
   logicalLimitError,
+  readArchive,
   scanTree,
   unpackArchive,
-  unpackedSize,
   zipArchive,
   type TreeLimits,
 } from './folder-archive.ts'
+import { findOnDisk, textOfName } from './paths-on-disk.ts'
 
 export const FILE_TREE_MAX_ENTRIES = 100_000
 export const FILE_TREE_MAX_DEPTH = 64
@@ -59,13 +61,32 @@ export class AssetError extends Error {
   }
 }
 
-interface Snapshot {
-  kind: LocalAsset['kind']
+interface WrittenFile {
   path: string
-  logicalSize: number
   storedSize: number
   sha256: string
 }
+
+interface Snapshot extends WrittenFile {
+  kind: LocalAsset['kind']
+  logicalSize: number
+  leftOut?: string
+}
+
+/** What a snapshot is written from. */
+interface Source {
+  /** What is done, for the message when it takes too long. */
+  label: string
+  size: number
+  mostBytes?: number
+  rights: number
+  /** Epoch ms. */
+  changedAt: number
+  open(): Readable
+}
+
+/** Who may do what with a file; its owner always keeps those to read and to change it. */
+const rightsOf = (found: Stats): number => (found.mode & 0o777) | (found.isDirectory() ? 0o700 : 0o600)
 
 /** The id and the name of a clip's `index`-th file: the same each time, so that it is recognised. */
 export function assetIdentity(clipId: string, sourcePath: string, index: number): { id: string; originalName: string } {
@@ -141,11 +162,13 @@ export class AssetStore {
    * Rejects with an `AssetError`.
    */
   async prepareOne(clipId: string, sourcePath: string, index: number): Promise<LocalAsset> {
-    const { id, originalName } = assetIdentity(clipId, sourcePath, index)
+    const { id, originalName: nameAsText } = assetIdentity(clipId, sourcePath, index)
     const folder = join(this.#clipFolder(this.#rootDir, clipId), id)
+    const source = await findOnDisk(sourcePath)
+    const originalName = Buffer.isBuffer(source) ? textOfName(source.subarray(source.lastIndexOf('/') + 1)) : nameAsText
     // A copy that is being taken since before this call may be that of an older version.
     const earlier = await (running.get(folder) as Promise<LocalAsset> | undefined)?.catch(() => null)
-    const isUnchanged = earlier && this.#isUnchanged(sourcePath, earlier.snapshotPath, earlier.kind)
+    const isUnchanged = earlier && this.#isUnchanged(source, earlier.snapshotPath, earlier.kind)
     if (await isUnchanged?.catch(() => false)) return earlier!
     return once(folder, async () => {
       try {
@@ -154,8 +177,8 @@ export class AssetStore {
         const filePath = join(folder, isOwnName ? OWN_NAME_FOLDER : '', name)
         const archivePath = join(folder, ARCHIVE_NAME)
         await mkdir(dirname(filePath), { recursive: true, mode: 0o700 })
-        const snapshot = await this.#snapshotOf(sourcePath, filePath, archivePath)
-        const { kind, path: snapshotPath, logicalSize, storedSize, sha256 } = snapshot
+        const snapshot = await this.#snapshotOf(source, filePath, archivePath)
+        const { kind, path: snapshotPath, logicalSize, storedSize, sha256, leftOut } = snapshot
         return {
           id,
           kind,
@@ -166,6 +189,7 @@ export class AssetStore {
           storedSize,
           sha256,
           ...(kind === 'directory' && { archiveFormat: 'zip' }),
+          ...(leftOut && { leftOut }),
           status: { state: 'ready', loaded: logicalSize, total: logicalSize, updatedAt: this.#now() },
         }
       } catch (error) {
@@ -197,9 +221,16 @@ export class AssetStore {
       try {
         await rm(staging, { recursive: true, force: true })
         await mkdir(folder, { recursive: true, mode: 0o700 })
-        // Pasted from here, it has the rights of any other folder.
-        await mkdir(staging)
-        await unpackArchive(archivePath, staging, this.#limits, onProgress)
+        // The archive has the rights of its folder. One of an older version, or of a phone, has none for a folder.
+        const { mode } = await stat(archivePath)
+        await mkdir(staging, { mode: mode & 0o100 ? mode & 0o777 : 0o777 })
+        const { size } = await readArchive(archivePath)
+        await withRoom(folder, size, (tellWritten) =>
+          unpackArchive(archivePath, staging, this.#limits, (part) => {
+            tellWritten(part * size)
+            onProgress?.(part)
+          }),
+        )
         await rm(destination, { recursive: true, force: true })
         await rename(staging, destination)
         return destination
@@ -277,74 +308,100 @@ export class AssetStore {
     return folder
   }
 
-  async #snapshotOf(sourcePath: string, filePath: string, archivePath: string): Promise<Snapshot> {
-    const finished = await this.#finishedSnapshot(sourcePath, filePath, archivePath)
+  async #snapshotOf(source: string | Buffer, filePath: string, archivePath: string): Promise<Snapshot> {
+    const finished = await this.#finishedSnapshot(source, filePath, archivePath)
     if (finished) return finished
     for (let tries = 1; ; tries++) {
-      const snapshot = await this.#takeSnapshot(sourcePath, filePath, archivePath)
-      // A folder may have taken the place of a file, or the other way round.
-      await rm(snapshot.kind === 'file' ? archivePath : filePath, { force: true })
-      if (tries === MOST_TRIES || (await this.#isUnchanged(sourcePath, snapshot.path, snapshot.kind))) return snapshot
+      // An old copy would take the room of the new one, and a folder may have taken the place of a file.
+      for (const path of [filePath, archivePath]) await rm(path, { force: true })
+      const snapshot = await this.#takeSnapshot(source, filePath, archivePath)
+      if (tries === MOST_TRIES || (await this.#isUnchanged(source, snapshot.path, snapshot.kind))) return snapshot
     }
   }
 
-  async #finishedSnapshot(sourcePath: string, filePath: string, archivePath: string): Promise<Snapshot | null> {
+  async #finishedSnapshot(source: string | Buffer, filePath: string, archivePath: string): Promise<Snapshot | null> {
     const path = (await isThere(filePath)) ? filePath : (await isThere(archivePath)) ? archivePath : null
     if (!path) return null
     const kind = path === filePath ? 'file' : 'directory'
-    if (!(await this.#isUnchanged(sourcePath, path, kind))) return null
-    const { size } = await stat(path)
-    const logicalSize = kind === 'file' ? size : await unpackedSize(path)
-    return { kind, path, logicalSize, storedSize: size, sha256: await sha256File(path) }
+    if (!(await this.#isUnchanged(source, path, kind))) return null
+    const { size: storedSize } = await stat(path)
+    const kept = { path, storedSize, sha256: await sha256File(path) }
+    return kind === 'file' ? { kind, logicalSize: storedSize, ...kept } : describeArchive(kept)
   }
 
   /** Whether a source still is what was kept of it. One that has gone is: its copy is all there is. */
-  async #isUnchanged(sourcePath: string, keptPath: string, kind: LocalAsset['kind']): Promise<boolean> {
-    const [source, kept] = await Promise.all([
-      this.withReadTimeout('reading file metadata', () => lstat(sourcePath)).catch(() => null),
+  async #isUnchanged(source: string | Buffer, keptPath: string, kind: LocalAsset['kind']): Promise<boolean> {
+    const [found, kept] = await Promise.all([
+      this.withReadTimeout('reading file metadata', () => lstat(source)).catch(() => null),
       stat(keptPath).catch(() => null),
     ])
-    if (!source || !kept) return kept !== null
-    if (source.isDirectory() !== (kind === 'directory')) return false
+    if (!found || !kept) return kept !== null
+    if (found.isDirectory() !== (kind === 'directory') || rightsOf(found) !== rightsOf(kept)) return false
     const isSameTime = (changedAt: number) => Math.abs(changedAt - kept.mtimeMs) < TIME_TOLERANCE_MS
-    if (!source.isDirectory()) return source.size === kept.size && isSameTime(source.mtimeMs)
-    const tree = await this.withReadTimeout('scanning folder', (alive) => scanTree(sourcePath, this.#limits, alive))
-    return isSameTime(Math.max(source.ctimeMs, tree.changedAt))
+    if (!found.isDirectory()) return found.size === kept.size && isSameTime(found.mtimeMs)
+    const tree = await this.withReadTimeout('scanning folder', (alive) => scanTree(source, this.#limits, alive))
+    return isSameTime(Math.max(found.ctimeMs, tree.changedAt))
   }
 
-  async #takeSnapshot(sourcePath: string, filePath: string, archivePath: string): Promise<Snapshot> {
-    const source = await this.withReadTimeout('reading file metadata', () => lstat(sourcePath))
-    if (source.isSymbolicLink()) throw new Error('symbolic links are not supported')
-    if (source.isDirectory()) return this.#archiveFolder(sourcePath, archivePath, source)
-    if (!source.isFile()) throw new Error('unsupported special file')
+  async #takeSnapshot(source: string | Buffer, filePath: string, archivePath: string): Promise<Snapshot> {
+    const found = await this.withReadTimeout('reading file metadata', () => lstat(source))
+    if (found.isSymbolicLink()) throw new Error('symbolic links are not supported')
+    if (found.isDirectory()) return this.#archiveFolder(source, archivePath, found)
+    if (!found.isFile()) throw new Error('unsupported special file')
     const { maxLogicalBytes } = this.#limits
-    if (source.size > maxLogicalBytes) throw logicalLimitError(maxLogicalBytes)
-    const copy = await this.withReadTimeout('copying file', (alive, signal) => {
-      const copied = meter((total) => {
-        alive()
-        if (total > maxLogicalBytes) throw logicalLimitError(maxLogicalBytes) // It grew under the copy.
-      })
-      const file = () => createReadStream(sourcePath, { highWaterMark: CHUNK_BYTES })
-      // Pasted from here, it has the rights of the original. This folder is the user's alone.
-      const mode = (source.mode & 0o777) | 0o600
-      return write(file, copied, filePath, { signal, mode, changedAt: source.mtimeMs })
+    if (found.size > maxLogicalBytes) throw logicalLimitError(maxLogicalBytes)
+    const copy = await this.#write(filePath, {
+      label: 'copying file',
+      size: found.size,
+      mostBytes: maxLogicalBytes,
+      rights: rightsOf(found),
+      changedAt: found.mtimeMs,
+      open: () => createReadStream(source, { highWaterMark: CHUNK_BYTES }),
     })
-    return { kind: 'file', path: filePath, logicalSize: copy.storedSize, ...copy }
+    return { kind: 'file', logicalSize: copy.storedSize, ...copy }
   }
 
-  async #archiveFolder(sourcePath: string, archivePath: string, source: Stats): Promise<Snapshot> {
-    const tree = await this.withReadTimeout('scanning folder', (alive) => scanTree(sourcePath, this.#limits, alive))
-    const changedAt = Math.max(source.ctimeMs, tree.changedAt)
+  async #archiveFolder(source: string | Buffer, archivePath: string, found: Stats): Promise<Snapshot> {
+    const tree = await this.withReadTimeout('scanning folder', (alive) => scanTree(source, this.#limits, alive))
+    const changedAt = Math.max(found.ctimeMs, tree.changedAt)
     const archiveIt = (compress: boolean) =>
-      this.withReadTimeout('archiving folder', (alive, signal) => {
-        const zip = () => zipArchive(tree.entries, alive, compress)
-        return write(zip, meter(alive), archivePath, { signal, mode: 0o600, changedAt })
+      this.#write(archivePath, {
+        label: 'archiving folder',
+        size: tree.size,
+        rights: rightsOf(found),
+        changedAt,
+        open: () => zipArchive(tree, compress),
       })
     const packed = await archiveIt(true)
     // A disk image of zeros becomes so small that nobody would unpack it: it might as well fill their disk.
     const isTooSmall = tree.size > packed.storedSize * this.#limits.maxExpansionRatio
-    const archive = isTooSmall ? await archiveIt(false) : packed
-    return { kind: 'directory', path: archivePath, logicalSize: tree.size, ...archive }
+    return describeArchive(isTooSmall ? await archiveIt(false) : packed)
+  }
+
+  /**
+   * Writes under a temporary name and renames. The file has the rights of its source, since it may be pasted from here, and
+   * says when that was changed. The source is opened last: should it be gone, its stream fails at once, and with nobody
+   * listening yet that would end the program.
+   */
+  async #write(path: string, source: Source): Promise<WrittenFile> {
+    const { label, size, mostBytes = Infinity } = source
+    const partial = path + PARTIAL_SUFFIX
+    await rm(partial, { force: true })
+    const written = await withRoom(dirname(path), size, (tellWritten) =>
+      this.withReadTimeout(label, async (alive, signal) => {
+        const { stream, result } = meter((total) => {
+          alive()
+          tellWritten(total)
+          if (total > mostBytes) throw logicalLimitError(mostBytes) // It grew under the copy.
+        })
+        await pipeline(source.open(), stream, createWriteStream(partial, { flags: 'wx', mode: 0o600 }), { signal })
+        return result()
+      }),
+    )
+    await chmod(partial, source.rights)
+    await utimes(partial, source.changedAt / 1000, source.changedAt / 1000)
+    await rename(partial, path)
+    return { path, ...written }
   }
 
   #isOlder = (path: string, ms: number): Promise<boolean> =>
@@ -366,26 +423,13 @@ export class AssetStore {
 
 const clipFolderName = (clipId: string) => safeSegment(clipId, 'clip')
 
+async function describeArchive(kept: WrittenFile): Promise<Snapshot> {
+  const { size, comment } = await readArchive(kept.path)
+  return { kind: 'directory', logicalSize: size, leftOut: decodeURIComponent(comment), ...kept }
+}
+
 /** Whether a folder was unpacked from its archive as that is now, or from one that has gone. */
 async function isAsNew(folder: string, archivePath: string): Promise<boolean> {
   const [unpacked, archive] = await Promise.all([folder, archivePath].map((path) => stat(path).catch(() => null)))
   return !!unpacked && !(archive && archive.ctimeMs > unpacked.ctimeMs)
-}
-
-/**
- * Writes under a temporary name and renames. The file says when its source was changed. The source is opened last: should
- * it be gone, its stream fails at once, and with nobody listening yet that would end the program.
- */
-async function write(
-  openSource: () => Readable,
-  { stream, result }: ReturnType<typeof meter>,
-  path: string,
-  { signal, mode, changedAt }: { signal: AbortSignal; mode: number; changedAt: number },
-): Promise<{ storedSize: number; sha256: string }> {
-  const partial = path + PARTIAL_SUFFIX
-  await rm(partial, { force: true })
-  await pipeline(openSource(), stream, createWriteStream(partial, { flags: 'wx', mode }), { signal })
-  await utimes(partial, changedAt / 1000, changedAt / 1000)
-  await rename(partial, path)
-  return result()
 }

@@ -1,11 +1,13 @@
-import { createReadStream, createWriteStream } from 'node:fs'
-import { lstat, mkdir, readdir, stat } from 'node:fs/promises'
+import { createWriteStream } from 'node:fs'
+import { lstat, mkdir, open, readdir, stat } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { Transform, type Readable } from 'node:stream'
-import { pipeline } from 'node:stream/promises'
+import { finished, pipeline } from 'node:stream/promises'
 import { getFileNameLowLevel, openPromise, type Entry } from 'yauzl'
 import { ZipFile } from 'yazl'
+import { nameWithReasons } from '../../../packages/shared/files-left-behind.ts'
 import { distinctNames, isWithin } from '../../core/safe-segment.ts'
+import { pathIn, textOfName } from './paths-on-disk.ts'
 
 export interface TreeLimits {
   /** Sum of the sizes of all files. */
@@ -19,7 +21,7 @@ export interface TreeEntry {
   /** Relative, with "/" between its parts; that of a folder ends in one. */
   name: string
   /** The file to read; none for a folder. */
-  path?: string
+  path?: string | Buffer
   size: number
   mode: number
   modifiedAt: Date
@@ -28,6 +30,8 @@ export interface TreeEntry {
 const GIB = 1024 ** 3
 /** A file's size is written after its content; one from here on gets the wide form, as it may still grow. */
 const WIDE_FROM = 2 * GIB
+/** Of the user, of the group and of everybody: to read, to write and to run. A new file gets those that the system lends. */
+const ALL_RIGHTS = 0o777
 const UNIX_TYPE = 0xf000
 const UNIX_LINK = 0xa000
 const UNIX_FILE = 0x8000
@@ -41,66 +45,95 @@ export function logicalLimitError(maxLogicalBytes: number): Error {
 /** In an archive, a colon may stand for a drive, and a backslash for a folder. */
 const nameInArchive = (name: string): string => name.replace(/[:\\]/g, '_')
 
-/**
- * Lists all that is in a folder, the folder's own name left out, and says when something there was last changed. Links
- * fail: they may lead anywhere.
- */
-export async function scanTree(
-  root: string,
-  limits: TreeLimits,
-  onRead?: () => void,
-): Promise<{ size: number; changedAt: number; entries: TreeEntry[] }> {
-  const entries: TreeEntry[] = []
-  let size = 0
-  let changedAt = 0
-  const scan = async (folder: string, prefix: string, depth: number): Promise<void> => {
-    if (depth > limits.maxDepth) throw new Error(`folder exceeds ${limits.maxDepth} levels`)
-    const names = await readdir(folder)
-    const namesInArchive = distinctNames(names, nameInArchive)
-    for (const [at, name] of names.entries()) {
-      if (entries.length >= limits.maxEntries) throw new Error(`folder exceeds ${limits.maxEntries} entries`)
-      const path = join(folder, name)
-      const found = await lstat(path)
-      onRead?.()
-      // A file may be replaced by one that was written earlier.
-      changedAt = Math.max(changedAt, found.ctimeMs)
-      const entry = { name: prefix + namesInArchive[at]!, mode: found.mode, modifiedAt: found.mtime }
-      if (found.isSymbolicLink()) throw new Error(`symbolic links are not supported: ${name}`)
-      if (found.isDirectory()) {
-        entries.push({ ...entry, name: `${entry.name}/`, size: 0 })
-        await scan(path, `${entry.name}/`, depth + 1)
-      } else if (found.isFile()) {
-        size += found.size
-        if (size > limits.maxLogicalBytes) throw logicalLimitError(limits.maxLogicalBytes)
-        entries.push({ ...entry, path, size: found.size })
-      } else throw new Error(`unsupported special file: ${name}`)
-    }
-  }
-  await scan(root, '', 0)
-  return { size, changedAt, entries }
+interface Tree {
+  /** Bytes of all files. */
+  size: number
+  /** When something in the folder was last changed. */
+  changedAt: number
+  entries: TreeEntry[]
+  /** What this user may not read, by its names in the archive. */
+  unreadable: string[]
 }
 
-/** A zip archive as it is made: each file is opened when its turn comes. `onRead` hears of each piece read. */
-export function zipArchive(entries: Iterable<TreeEntry>, onRead?: () => void, compress = true): Readable {
+const codeOf = (error: unknown) => (error as NodeJS.ErrnoException).code ?? ''
+const isForbidden = (error: unknown) => ['EACCES', 'EPERM'].includes(codeOf(error))
+/** Removed while the folder was read. */
+const isGone = (error: unknown) => codeOf(error) === 'ENOENT'
+
+/** Lists all that is in a folder, the folder's own name left out. Links fail: they may lead anywhere. */
+export async function scanTree(root: string | Buffer, limits: TreeLimits, onRead?: () => void): Promise<Tree> {
+  const tree: Tree = { size: 0, changedAt: 0, entries: [], unreadable: [] }
+  const { entries, unreadable } = tree
+  const scan = async (names: Buffer[], folder: string | Buffer, prefix: string, depth: number): Promise<void> => {
+    if (depth > limits.maxDepth) throw new Error(`folder exceeds ${limits.maxDepth} levels`)
+    const namesInArchive = distinctNames(
+      names.map((name) => name.toString('latin1')),
+      (name) => nameInArchive(textOfName(Buffer.from(name, 'latin1'))),
+    )
+    for (const [at, nameOnDisk] of names.entries()) {
+      if (entries.length >= limits.maxEntries) throw new Error(`folder exceeds ${limits.maxEntries} entries`)
+      const path = pathIn(folder, nameOnDisk)
+      const name = prefix + namesInArchive[at]!
+      try {
+        const found = await lstat(path)
+        onRead?.()
+        // A file may be replaced by one that was written earlier.
+        tree.changedAt = Math.max(tree.changedAt, found.ctimeMs)
+        const entry = { mode: found.mode, modifiedAt: found.mtime }
+        if (found.isSymbolicLink()) throw new Error(`symbolic links are not supported: ${textOfName(nameOnDisk)}`)
+        if (found.isDirectory()) {
+          const namesInside = await readdir(path, { encoding: 'buffer' })
+          entries.push({ ...entry, name: `${name}/`, size: 0 })
+          await scan(namesInside, path, `${name}/`, depth + 1)
+        } else if (found.isFile()) {
+          tree.size += found.size
+          if (tree.size > limits.maxLogicalBytes) throw logicalLimitError(limits.maxLogicalBytes)
+          entries.push({ ...entry, name, path, size: found.size })
+        } else throw new Error(`unsupported special file: ${textOfName(nameOnDisk)}`)
+      } catch (error) {
+        if (isForbidden(error)) unreadable.push(name)
+        else if (!isGone(error)) throw error
+      }
+    }
+  }
+  await scan(await readdir(root, { encoding: 'buffer' }), root, '', 0)
+  return tree
+}
+
+/**
+ * A zip archive as it is made: each file is opened when its turn comes. What may not be read is left out, and the archive
+ * says so itself, in its comment.
+ */
+export function zipArchive({ entries, unreadable }: Pick<Tree, 'entries' | 'unreadable'>, compress = true): Readable {
   const zip = new ZipFile()
   const archive = zip.outputStream as Readable
-  // The library tells of some failures only here; the archive then never ends by itself.
+  // The library tells of failures only here; the archive then never ends by itself.
   zip.on('error', (error: Error) => archive.destroy(error))
   let beingRead: Readable | undefined
   archive.on('close', () => beingRead?.destroy())
-  for (const { name, path, size, mode, modifiedAt: mtime } of entries) {
-    if (path === undefined) {
-      zip.addEmptyDirectory(name, { mtime, mode })
-      continue
+
+  async function add(): Promise<void> {
+    const leftOut = [...unreadable]
+    for (const { name, path, size, mode, modifiedAt: mtime } of entries) {
+      if (path === undefined) {
+        zip.addEmptyDirectory(name, { mtime, mode })
+        continue
+      }
+      try {
+        const file = await open(path)
+        beingRead = file.createReadStream({ highWaterMark: 256 * 1024 })
+      } catch (error) {
+        if (isForbidden(error)) leftOut.push(name)
+        else if (!isGone(error)) throw error
+        continue
+      }
+      zip.addReadStream(beingRead, name, { mtime, mode, compress, forceZip64Format: size >= WIDE_FROM })
+      await finished(beingRead)
     }
-    zip.addReadStreamLazy(name, { mtime, mode, compress, forceZip64Format: size >= WIDE_FROM }, (use) => {
-      const file = createReadStream(path, { highWaterMark: 256 * 1024 })
-      file.on('data', () => onRead?.())
-      beingRead = file
-      use(null, file)
-    })
+    const comment = encodeURIComponent(nameWithReasons(leftOut.map((name) => ({ name, reason: 'may not be read' }))))
+    zip.end({ comment, forceZip64Format: false })
   }
-  zip.end()
+  add().catch((error: Error) => archive.destroy(error))
   return archive
 }
 
@@ -122,16 +155,16 @@ function entryKind(entry: Entry, name: string): 'file' | 'directory' {
   return 'file'
 }
 
-/** Bytes of all files in an archive, as they will be unpacked. */
-export async function unpackedSize(archivePath: string): Promise<number> {
+/** Bytes of all files in an archive, as they will be unpacked, and its comment. */
+export async function readArchive(archivePath: string): Promise<{ size: number; comment: string }> {
   const archive = await openPromise(archivePath, { decodeStrings: false, autoClose: false })
   let size = 0
   try {
     for await (const entry of archive.eachEntry()) size += entry.uncompressedSize
+    return { size, comment: String(archive.comment) }
   } finally {
     archive.close()
   }
-  return size
 }
 
 /**
@@ -154,8 +187,8 @@ export async function unpackArchive(
   let written = 0
   const moveTo = (position: number) => onProgress?.((entries / archive.entryCount + position / archiveBytes) / 2)
   const folders = new Set<string>()
-  const makeFolder = async (path: string) => {
-    if (!folders.has(path)) await mkdir(path, { recursive: true })
+  const makeFolder = async (path: string, mode = ALL_RIGHTS) => {
+    if (!folders.has(path)) await mkdir(path, { recursive: true, mode })
     folders.add(path)
   }
   try {
@@ -167,8 +200,9 @@ export async function unpackArchive(
       if (path.split('/').length > limits.maxDepth) throw new Error(`archive exceeds ${limits.maxDepth} levels`)
       const target = join(folder, path)
       if (!isWithin(folder, target)) throw new Error(`unsafe archive entry: ${name}`)
+      const rights = (entry.externalFileAttributes >>> 16) & ALL_RIGHTS
       if (entryKind(entry, name) === 'directory') {
-        await makeFolder(target)
+        await makeFolder(target, rights ? rights | 0o700 : ALL_RIGHTS)
         continue
       }
       declared += entry.uncompressedSize
@@ -185,8 +219,7 @@ export async function unpackArchive(
           else done(null, chunk)
         },
       })
-      // Of its rights, a file keeps that to be run.
-      const mode = (entry.externalFileAttributes >>> 16) & 0o100 ? 0o777 : 0o666
+      const mode = rights ? rights | 0o600 : 0o666
       const file = createWriteStream(target, { flags: 'wx', mode })
       await pipeline(await archive.openReadStreamPromise(entry), counted, file)
     }

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import { lstat, readdir } from 'node:fs/promises'
-import { join } from 'node:path'
 import { FILE_TREE_MAX_ENTRIES } from './asset-store.ts'
+import { findOnDisk, pathIn } from './paths-on-disk.ts'
 
 /**
  * Names how files are now, and all that is in folders: when anything there is edited, added or removed, the name is another
@@ -11,13 +11,13 @@ import { FILE_TREE_MAX_ENTRIES } from './asset-store.ts'
 export async function stateOfFiles(paths: readonly string[]): Promise<string> {
   const state = createHash('sha256')
   let left = FILE_TREE_MAX_ENTRIES
-  const add = async (path: string): Promise<void> => {
+  const add = async (path: string | Buffer): Promise<void> => {
     if (left-- <= 0) return
     const found = await lstat(path).catch(() => null)
     state.update(found ? `${found.ctimeMs} ${found.size}\n` : 'gone\n')
-    const names = found?.isDirectory() ? await readdir(path).catch(() => []) : []
-    for (const name of names) await add(join(path, name))
+    const names = found?.isDirectory() ? await readdir(path, { encoding: 'buffer' }).catch(() => []) : []
+    for (const name of names) await add(pathIn(path, name))
   }
-  for (const path of paths) await add(path)
+  for (const path of paths) await add(await findOnDisk(path))
   return state.digest('hex')
 }

@@ -1,6 +1,8 @@
 import { rename, rm, stat, utimes } from 'node:fs/promises'
 import { existsSync } from 'node:fs'
+import { dirname } from 'node:path'
 import type { ClipboardItem, FileTransfer, LocalAsset } from '../../../packages/shared/clip.ts'
+import { withRoom } from '../../core/disk-room.ts'
 import { shownText } from '../../core/shown-text.ts'
 import { assetIdentity, AssetError } from '../../capture/files/asset-store.ts'
 import { fileNameOf, storedPaths } from '../../capture/files/file-clips.ts'
@@ -101,8 +103,11 @@ export function createAssetUpload(
     await rm(partial, { force: true })
     // An upload that has begun holds pieces of the old copy.
     await transfers.remove(`${clip.id}:${asset.id}:upload`)
-    await encryptFileChunked(asset.snapshotPath, partial, key, undefined, (done, total) =>
-      move(asset.logicalSize, 'sealing', done, total),
+    await withRoom(dirname(partial), chunkedEncryptedSize(asset.storedSize), (tellWritten) =>
+      encryptFileChunked(asset.snapshotPath, partial, key, undefined, (done, total) => {
+        tellWritten(done)
+        move(asset.logicalSize, 'sealing', done, total)
+      }),
     )
     await utimes(partial, mtime, mtime)
     await rename(partial, sealedPath)
@@ -145,7 +150,7 @@ export function createAssetUpload(
     const asset =
       kept.find((one) => one.sourcePath === path && one.status.state === 'ready' && existsSync(one.snapshotPath)) ??
       (await assets.prepareOne(clip.id, path, index))
-    const { id, kind, originalName, logicalSize, sha256, archiveFormat } = asset
+    const { id, kind, originalName, logicalSize, sha256, archiveFormat, leftOut } = asset
     const isFolder = kind === 'directory'
     if (logicalSize > FILE_MAX_LOGICAL_BYTES) throw new FileRefusal(logicalSize, 'over the per-file limit')
     if (isFolder && asset.storedSize > archiveStoredMaxBytes)
@@ -158,6 +163,7 @@ export function createAssetUpload(
     if (storedSize > limit) throw new FileRefusal(storedSize, 'stored payload is over the per-file limit')
 
     const storagePath = `${clipsOf(userId)}/${clipId}/assets/${id}`
+    const { mode } = await stat(asset.snapshotPath)
     let isPaused = false
     try {
       await send(upload, asset, localPath, storedSize, storagePath)
@@ -181,6 +187,8 @@ export function createAssetUpload(
       ...(archiveFormat && { archiveFormat }),
       sha256,
       cryptoVersion: sealedPath ? SEALED_IN_CHUNKS : 'none',
+      mode: mode & 0o777,
+      ...(leftOut && { leftOut }),
     }
   }
 

@@ -22,12 +22,22 @@ export type FileAsset = {
   storagePath: string
   encrypted: boolean
   archiveFormat?: 'zip'
+  /** The rights of the file or folder, as `chmod` takes them. */
+  mode: number
+  /** What of a folder could not be read, in words. */
+  leftOut?: string
   /** Of the readable file, or of the folder's archive. */
   sha256?: string
   cryptoVersion: string
 }
 
 export const SEALED_IN_CHUNKS = 'chunked-aes-gcm-v2'
+
+/** Those of any new file, for one from a phone or an older version. */
+const USUAL_RIGHTS = 0o644
+/** Only the owner changes a file that comes from elsewhere. */
+const rights = (value: unknown): number =>
+  typeof value === 'number' && value > 0 ? (value & 0o755) | 0o600 : USUAL_RIGHTS
 
 const size = (value: unknown): number => (typeof value === 'number' && value > 0 && value < Infinity ? value : 0)
 
@@ -40,6 +50,7 @@ export function readFileAssets({ files }: ItemMetadata): FileAsset[] {
     if (!entry || !storagePath) return []
     const name = textOf(entry.name) || textOf(entry.originalName)
     const sha256 = textOf(entry.sha256).toLowerCase()
+    const leftOut = textOf(entry.leftOut)
     // Each file gets a folder by its id: no two may share one.
     const given = textOf(entry.id) && managedFileName(textOf(entry.id))
     const ownId = () => createHash('sha256').update(`${index}\0${storagePath}`).digest('hex').slice(0, 24)
@@ -56,6 +67,8 @@ export function readFileAssets({ files }: ItemMetadata): FileAsset[] {
       mime: textOf(entry.mime),
       storagePath,
       encrypted: entry.encrypted === true,
+      mode: rights(entry.mode),
+      ...(leftOut && { leftOut }),
       ...(sha256 && { sha256 }),
       cryptoVersion: textOf(entry.cryptoVersion),
     }

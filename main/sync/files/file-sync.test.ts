@@ -1,11 +1,13 @@
 import { randomBytes } from 'node:crypto'
 import {
+  chmodSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
   readFileSync,
   rmSync,
+  statSync,
   symlinkSync,
   writeFileSync,
 } from 'node:fs'
@@ -128,6 +130,8 @@ it.each([true, false])('brings files and folders to another device as they were 
   source('Mein Ordner/-rf', 'x')
   mkdirSync(join(folder, 'Mein Ordner/empty'))
   sources[5] = join(folder, 'Mein Ordner')
+  const rights = [0o644, 0o600, 0o755, 0o644, 0o644, 0o700]
+  for (const [at, mode] of rights.entries()) chmodSync(sources[at]!, mode)
 
   const id = await a.copyFiles(...sources)
   expect(a.states(id)).toEqual(Array(6).fill('available'))
@@ -135,6 +139,7 @@ it.each([true, false])('brings files and folders to another device as they were 
   expect(paths.map((path) => basename(path))).toEqual(sources.map((path) => basename(path)))
   expect(paths.flatMap(contents)).toEqual(sources.flatMap(contents))
   expect(existsSync(join(paths[5]!, 'empty'))).toBe(true)
+  expect(paths.map((path) => statSync(path).mode & 0o777)).toEqual(rights)
   expect(paths.every((path) => path.startsWith(join(b.home, 'Vellumate/vellumate-files', id)))).toBe(true)
 
   const stored = [...standIn.objects.stored].map(([path, { bytes }]) => path + bytes.toString('latin1'))

@@ -2,10 +2,11 @@ import { chmod, mkdir, open as openFile, rename, rm, stat } from 'node:fs/promis
 import { basename, dirname, join } from 'node:path'
 import type { ClipboardItem } from '../../../packages/shared/clip.ts'
 import { appFolders } from '../../../platform/folders.ts'
+import { withRoom } from '../../core/disk-room.ts'
 import { sha256File } from '../../core/file-hash.ts'
 import { distinctNames, safeSegment } from '../../core/safe-segment.ts'
 import { shownText } from '../../core/shown-text.ts'
-import { freeBytes, isDiskFull } from '../../core/whole-files.ts'
+import { isDiskFull } from '../../core/whole-files.ts'
 import { keyFor } from '../documents/clip-documents.ts'
 import type { Cloud } from '../../cloud/cloud.ts'
 import type { SyncContext } from '../sync-context.ts'
@@ -102,12 +103,13 @@ export function createDownloads(context: SyncContext, transfers: TransferStore) 
     })
     const total = link.size || expected
     const wasLive = library.isLive(clipId)
-    const onProgress = (done: number, all: number) => {
-      if (wasLive && !library.isLive(clipId)) throw new StorageSkippedError('This clip was deleted.')
-      move('receiving', done, all)
-    }
 
-    async function fetchFrom(from: number): Promise<void> {
+    async function fetchFrom(from: number, tellWritten: (bytes: number) => void): Promise<void> {
+      const onProgress = (done: number, all: number) => {
+        if (wasLive && !library.isLive(clipId)) throw new StorageSkippedError('This clip was deleted.')
+        tellWritten(done - from)
+        move('receiving', done, all)
+      }
       // What is there whole is only opened.
       const { size } =
         total > 0 && from === total
@@ -115,7 +117,10 @@ export function createDownloads(context: SyncContext, transfers: TransferStore) 
           : await streamHttpsToFile(link.url, partial, { expectedTotal: total, onProgress, offset: from })
       console.info('[file-transfer] download bytes', clipId, name, size, total)
       await transfers.patch(id, { offset: size, totalBytes: total || size })
-      const hash = await open(asset, partial, plain, user!.uid, move).catch((error: Error) => {
+      const hash = await open(asset, partial, plain, user!.uid, (step, done, all) => {
+        tellWritten(size - from + done)
+        move(step, done, all)
+      }).catch((error: Error) => {
         throw error instanceof StorageSkippedError || isDiskFull(error) ? error : new DamagedFile(error.message)
       })
       if (sha256 && hash !== sha256) throw new DamagedFile('download hash verification failed')
@@ -123,18 +128,19 @@ export function createDownloads(context: SyncContext, transfers: TransferStore) 
 
     console.info('[file-transfer] download start', clipId, name, offset, total)
     try {
-      // On a disk that it filled, nothing else could be written either. A sealed file is opened beside itself.
+      // A sealed file is opened beside itself.
       const missing = Math.max(0, total - offset) + (asset.encrypted ? total : 0)
-      if (missing > freeBytes(folder)) throw Object.assign(new Error('no room for the file'), { code: 'ENOSPC' })
-      await fetchFrom(total > 0 && offset > total ? 0 : offset).catch(async (error) => {
-        if (!(error instanceof DamagedFile)) throw error
-        await rm(partial, { force: true })
-        // The bytes of an earlier run may be the reason.
-        if (offset === 0) throw error
-        await fetchFrom(0)
-      })
-      // What is pasted from here has the rights of any other file. This folder is the user's alone.
-      await chmod(plain, 0o644)
+      await withRoom(folder, missing, (tellWritten) =>
+        fetchFrom(total > 0 && offset > total ? 0 : offset, tellWritten).catch(async (error) => {
+          if (!(error instanceof DamagedFile)) throw error
+          await rm(partial, { force: true })
+          // The bytes of an earlier run may be the reason.
+          if (offset === 0) throw error
+          await fetchFrom(0, tellWritten)
+        }),
+      )
+      // What is pasted from here has the rights of the original. This folder is the user's alone.
+      await chmod(plain, asset.mode)
       // The cloud's may be removed next.
       const whole = await openFile(plain, 'r')
       await whole.sync().finally(() => whole.close())
@@ -149,7 +155,7 @@ export function createDownloads(context: SyncContext, transfers: TransferStore) 
       console.warn('[file-transfer] download failed', clipId, name, message)
       const failed = { attempts: attempts + 1, retryAt: Date.now() + RETRY_HINT_MS, error: message }
       await transfers.patch(id, { state: 'retrying', ...failed }).catch(() => {}) // Gone with its clip.
-      throw isDiskFull(error) ? new StorageSkippedError('There is not enough space on this disk.') : error
+      throw isDiskFull(error) ? new StorageSkippedError(message) : error
     }
   }
 

@@ -1,6 +1,6 @@
 import type { ClipboardItem } from '../../../packages/shared/clip.ts'
 import type { CloudClipboardDocument } from '../../../packages/shared/cloud-clip-document.ts'
-import { filesLeftBehind } from '../../../packages/shared/files-left-behind.ts'
+import { filesLeftBehind, leftOutOfFolders } from '../../../packages/shared/files-left-behind.ts'
 import { formatFileBytes } from '../../../packages/shared/file-display.ts'
 import { storedPaths } from '../../capture/files/file-clips.ts'
 import { makeThumbnail, prepareFullResPng } from '../../capture/files/thumbnails.ts'
@@ -137,12 +137,14 @@ export function createClipContent(context: SyncContext) {
     const names = skipped.map(
       ({ name, size, reason }) => `${name} (${formatFileBytes(size) || 'unknown size'}, ${reason})`,
     )
-    const message = `${skipped.length > 1 ? 'files' : 'file'} not synced — ${names.join(', ') || 'file'}`
+    const unreadable = isUploaded ? '' : leftOutOfFolders(item.metadata.files)
+    if (unreadable) names.push(unreadable)
+    const message = `${names.length > 1 ? 'files' : 'file'} not synced — ${names.join(', ') || 'file'}`
     if (!Array.isArray(item.metadata.files) || item.metadata.files.length === 0) {
       await tellFailed(skipped[0]?.reason ?? 'file not synced')
       throw new StorageSkippedError(message)
     }
-    if (skipped.length > 0) context.callbacks().skipped({ id: clip.id, reason: message })
+    if (names.length > 0) context.callbacks().skipped({ id: clip.id, reason: message })
     return { ...item, metadata: { ...item.metadata, transferPending: false } }
   }
 

@@ -30,6 +30,12 @@ test.each<[string, ItemMetadata, string | undefined, boolean?]>([
     false,
   ],
   [
+    'a folder that held an unreadable file on the other device',
+    { ...fromPhone, files: [{ storagePath: 'a', leftOut: 'key (may not be read)' }] },
+    'Partly missing',
+    false,
+  ],
+  [
     'a folder that capture could not copy',
     { fileTransfers: [{ ...transfers('failed')[0]!, assetId: '0' }] },
     'No copy kept',

@@ -4,7 +4,12 @@ import {
   cloudFileTransferProgress,
   formatTransferBytePair,
 } from '../../../packages/shared/cloud-transfers.ts'
-import { filesLeftBehind, nameWithReasons, tellLeftBehind } from '../../../packages/shared/files-left-behind.ts'
+import {
+  filesLeftBehind,
+  leftOutOfFolders,
+  nameWithReasons,
+  tellLeftBehind,
+} from '../../../packages/shared/files-left-behind.ts'
 import type { FileProgressEntry } from '../../store/progress-stores.ts'
 
 export const IN_FLIGHT_TRANSFER_STATES: ReadonlySet<string> = new Set<FileTransferState>([
@@ -93,13 +98,16 @@ export function fileTransferInfo(transfers: unknown): FileTransferInfo | null {
 export function resolveFileTransferInfo(metadata: Metadata): FileTransferInfo | null {
   const status = fileTransferInfo(metadata?.fileTransfers)
   if (status && status.tone !== 'ok') return status
+  const unreadable = leftOutOfFolders(metadata?.localAssets)
+  if (unreadable)
+    return { label: 'Partly unreadable', tone: 'error', retryable: false, detail: `Left out: ${unreadable}` }
   if (!isText(metadata?.syncedFrom) || metadata.transferPending === true) return status
   const count = recordsIn(metadata.files).filter(({ storagePath }) => isText(storagePath)).length
   const leftBehind = filesLeftBehind(metadata)
   const detail = tellLeftBehind(metadata, count)
   if (count > 0 && detail)
     return {
-      label: `${leftBehind.length} of ${count + leftBehind.length} missing`,
+      label: leftBehind.length > 0 ? `${leftBehind.length} of ${count + leftBehind.length} missing` : 'Partly missing',
       tone: 'error',
       retryable: false,
       detail,
