@@ -37,6 +37,8 @@ const clearHistoryCloud = (syncEngine: SyncEngine): ClearHistoryCloud => ({
   listClips: () => syncEngine.listClearableClips(),
   listNews: () => syncEngine.listClearableClips({ onlyNews: true }),
   tombstone: (ids, at) => syncEngine.tombstoneClips(ids, at),
+  underWay: () => syncEngine.contentsUnderWay(),
+  deleteLate: (clips) => void syncEngine.deleteItems(clips),
   queue: (at) => syncEngine.queueHistoryClear(at),
   unqueue: (at) => syncEngine.unqueueHistoryClear(at),
   isRetryable: isTransient,

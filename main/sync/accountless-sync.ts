@@ -44,6 +44,7 @@ export function createAccountlessSync(deps: LocalFilesDeps): SyncEngine {
     cleanupManagedAssets: () => tidyManagedFiles(deps),
 
     noteCopy: () => {},
+    contentsUnderWay: () => new Set(),
     pushItem: nothing,
     patchItemMetadata: nothing,
     publishCopyEvent: nothing,

@@ -135,6 +135,23 @@ it('clears also what another device has sent while the user was asked', async ()
   await until(() => expect([a!.texts(), b!.texts()]).toEqual([[], []]))
 })
 
+it('clears also a copy of just now that is still on its way to the account', async () => {
+  const [a, b] = await start(2)
+  await b!.copy('stays away')
+  for (let round = 0; round < 3; round++) {
+    const text = `copied by mistake ${round}`
+    await a!.copy(text)
+    const { hash } = a!.library.getAllItems()[0]!
+    await until(() => expect(account.cloud.fields(`users/${account.uid}/clip_hashes/${hash}`)).toBeTruthy())
+    const { token } = await a!.ask('clipboard:clearHistoryPreview')
+    await a!.ask('clipboard:clear', token)
+    await until(async () =>
+      expect((await account.clips()).find(({ fields }) => fields.hash === hash)?.fields.deletedAt).toBeTruthy(),
+    )
+  }
+  await until(() => expect([a!.texts(), b!.texts()]).toEqual([[], []]))
+})
+
 it('shares an encrypted account, of which the cloud can read nothing', async () => {
   const [a, b] = await start(2, { isEncrypted: true })
   expect([a!.state().e2ee, b!.state().e2ee]).toEqual(['unlocked', 'unlocked'])

@@ -121,6 +121,7 @@ export function createSyncEngine(deps: SyncDeps): SyncEngine {
     noteCopy: push.noteCopy,
     pushItem: push.pushItem,
     patchItemMetadata: push.patchItemMetadata,
+    contentsUnderWay: push.contentsUnderWay,
     repairInflatedCloudTimestamps: push.repairInflatedCloudTimestamps,
     publishCopyEvent: handoff.publishCopyEvent,
 

@@ -39,7 +39,10 @@ export interface PushOptions {
 }
 
 /** Clips on their way up. */
-export interface ClipPush extends Pick<SyncEngine, 'patchItemMetadata' | 'noteCopy' | 'repairInflatedCloudTimestamps'> {
+export interface ClipPush extends Pick<
+  SyncEngine,
+  'patchItemMetadata' | 'noteCopy' | 'contentsUnderWay' | 'repairInflatedCloudTimestamps'
+> {
   pushItem(clip: ClipboardItem, options?: PushOptions): Promise<void>
   /** Resolves when the clip is in the cloud; rejects with what the cloud step met. One write of a clip at a time. */
   writeItemToCloud(clip: ClipboardItem, allowHandoff?: boolean): Promise<void>

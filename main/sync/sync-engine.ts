@@ -53,6 +53,8 @@ export interface SyncEngine {
   /** `handoff`: the user copied it just now. `flags`: those that the user has changed just now. */
   pushItem(item: ClipboardItem, options?: { handoff?: boolean; flags?: readonly ClipFlag[] }): Promise<void>
   patchItemMetadata(item: ClipboardItem, options?: { silent?: boolean; force?: boolean }): Promise<void>
+  /** The hashes of what is being written to the account, or soon will be. */
+  contentsUnderWay(): ReadonlySet<string>
   publishCopyEvent(item: ClipboardItem): Promise<void>
   deleteItem(item: { id: string; hash: string }): Promise<void>
   /** A rule of the user turned a new copy away. An account that has heard nothing of it learns not even its fingerprint. */

@@ -26,6 +26,8 @@ const account = (changes: Partial<ClearHistoryCloud> = {}): ClearHistoryCloud =>
   listClips: async () => [remote('c1', 'a'), remote('c2', 'b')],
   listNews: async () => [],
   tombstone: async () => ({ failedIds: [] }),
+  underWay: () => new Set(),
+  deleteLate: () => {},
   queue: vi.fn(),
   unqueue: vi.fn(),
   isRetryable: (error) => String(error).includes('offline'),

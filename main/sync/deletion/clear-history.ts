@@ -49,6 +49,10 @@ export interface ClearHistoryCloud {
   /** What has changed in the account since its clips were listed. */
   listNews(): Promise<ClearableClip[]>
   tombstone(ids: readonly string[], at: number): Promise<{ failedIds: string[] }>
+  /** Hashes of contents that are on their way to the account. */
+  underWay(): ReadonlySet<string>
+  /** Deletes single clips there, each once it has arrived. */
+  deleteLate(clips: { id: string; hash: string }[]): void
   queue(at: number): void
   unqueue(at: number): void
   isRetryable(error: unknown): boolean
@@ -140,11 +144,15 @@ export async function applyClearHistory(
   cloud: ClearHistoryCloud,
   now = Date.now(),
 ): Promise<ClearHistoryResult> {
+  const late = cloud.underWay()
   const move = async (refused: ReadonlySet<string> = new Set()): Promise<number> => {
     const refusedHashes = new Set([...refused].flatMap((id) => plan.cloudHashes[id] ?? []))
     const isWanted = (id: string) => !refusedHashes.has(plan.localHashes[id] ?? '')
     const wanted = refusedHashes.size > 0 ? plan.localIds.filter(isWanted) : plan.localIds
     const moved = await library.trashRowsForClear(wanted, now)
+    // A copy of just now can reach the account behind the look for late clips, and would come back from there.
+    const lateOnes = moved.flatMap((id) => (late.has(plan.localHashes[id]!) ? { id, hash: plan.localHashes[id]! } : []))
+    if (lateOnes.length > 0) cloud.deleteLate(lateOnes)
     const inAccount = plan.cloudIds.filter((id) => !refused.has(id))
     return runInSlices(countContents(plan, moved, inAccount))
   }

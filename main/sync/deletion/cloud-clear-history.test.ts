@@ -98,6 +98,8 @@ it('clears the account also when what waits was flushed while the clips were sti
     listClips: () => clear.listClearableClips(),
     listNews: () => clear.listClearableClips({ onlyNews: true }),
     tombstone: () => flush().then(() => Promise.reject(new Error('offline'))),
+    underWay: () => new Set(),
+    deleteLate: () => {},
     queue: clear.queueHistoryClear,
     unqueue: clear.unqueueHistoryClear,
     isRetryable: () => true,

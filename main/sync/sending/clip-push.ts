@@ -10,6 +10,7 @@ import { getDeviceId, getDeviceName } from '../../core/device-identity.ts'
 import {
   addPendingPush,
   getPendingPushes,
+  getUnsentCopies,
   getUnsentCopy,
   removePendingPush,
   removeUnsentCopy,
@@ -282,6 +283,11 @@ export function createClipPush(context: SyncContext): ClipPush {
       if (!account || !unwritten.delete(id)) return false
       removeUnsentCopy(account, hash, getUnsentCopy(account, hash) ?? 0)
       return true
+    },
+    contentsUnderWay() {
+      const account = waitingAccount(context)
+      const written = [...inflightWrites.keys()].flatMap((id) => library.getHashForId(id) ?? [])
+      return new Set([...written, ...(account ? getUnsentCopies(account) : [])])
     },
     writeItemToCloud,
     whenWritten,
