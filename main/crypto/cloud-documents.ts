@@ -2,6 +2,7 @@
  * The encrypted form of what the cloud keeps. All that is readable goes into the map `enc`, each text as an envelope of
  * its own; where a clip came from goes into its metadata first.
  */
+import { createHash } from 'node:crypto'
 import type { ItemMetadata } from '../../packages/shared/clip.ts'
 import type { CloudClipboardDocument, SealedClipTexts } from '../../packages/shared/cloud-clip-document.ts'
 import {
@@ -12,6 +13,7 @@ import {
   scrubCloudCollectionEnvelope,
 } from '../../packages/shared/cloud-envelope.ts'
 import type { SmartCollectionRule } from '../../packages/shared/search-filters.ts'
+import { computeClipHash } from '../core/content-hash.ts'
 import type { SyncKey } from './encryption.ts'
 import { encryptString, normalizeE2eeKeyId, openText } from './envelopes.ts'
 
@@ -19,8 +21,15 @@ type Sealed<Document, Texts> = Omit<Document, 'enc' | 'e2eeKeyId'> & { enc: Text
 
 type ReadableClip = Pick<
   CloudClipboardDocument,
-  'content' | 'preview' | 'title' | 'metadata' | 'sourceApp' | 'deviceName'
+  'hash' | 'content' | 'preview' | 'title' | 'metadata' | 'sourceApp' | 'deviceName'
 >
+
+/**
+ * Sealed with a clip's metadata, it ties them to its content and its hash. Whoever keeps the sealed texts can open none, but
+ * could put that of an older clip in the place of one: the other devices would paste it.
+ */
+export const bondOf = ({ hash, content }: Pick<ReadableClip, 'hash' | 'content'>): string =>
+  createHash('sha256').update(`${hash}:`).update(content).digest('hex')
 
 function sealedForm<Clip extends ReadableClip>(clip: Clip, enc: SealedClipTexts, keyId: string) {
   const blank = {
@@ -38,7 +47,7 @@ function sealedForm<Clip extends ReadableClip>(clip: Clip, enc: SealedClipTexts,
 /** The clip as an encrypted account keeps it: nothing in it can be read but its kind, its hash and its times. */
 export function buildE2eeCloudClipboardDocument<Clip extends ReadableClip>(clip: Clip, key: SyncKey, keyId: string) {
   const seal = (text: string) => encryptString(key, text)
-  const metadata = JSON.stringify(mergeSensitiveIntoCloudMetadata(clip.metadata, clip))
+  const metadata = JSON.stringify({ ...mergeSensitiveIntoCloudMetadata(clip.metadata, clip), bond: bondOf(clip) })
   const { content, preview, title } = clip
   return sealedForm(
     clip,
@@ -81,12 +90,28 @@ function openMetadata(key: SyncKey, enc: SealedClipTexts): ItemMetadata | null {
  */
 export function decryptCloudRow(clip: CloudClipboardDocument, key: SyncKey | null): CloudClipboardDocument | null {
   if (!clip.enc) return { ...clip, ...hydrateCloudClipboardSensitiveFields(clip) }
-  if (!key) return null
-  const content = openText(key, clip.enc.content)
-  const preview = openText(key, clip.enc.preview)
-  const title = openText(key, clip.enc.title)
-  const metadata = openMetadata(key, clip.enc)
-  if (content === null || preview === null || title === null || !metadata) return null
+  return key && openClip(clip, clip.enc, key)
+}
+
+/** Whether the sealed content of a clip is its own. True also for one that this key does not open. */
+export function isOfOnePiece(clip: CloudClipboardDocument, key: SyncKey): boolean {
+  const opened = clip.enc && openClip(clip, clip.enc, key)
+  if (!opened) return true
+  const { bond } = openMetadata(key, clip.enc!)!
+  if (bond !== undefined) return bond === bondOf(opened)
+  // An older program has sealed it.
+  const { type, hash, content, createdAt } = opened
+  const isText = type !== 'image' && type !== 'file' && content !== ''
+  return !isText || [content, `${content}${createdAt}`].some((text) => computeClipHash(type, text) === hash)
+}
+
+function openClip(clip: CloudClipboardDocument, enc: SealedClipTexts, key: SyncKey): CloudClipboardDocument | null {
+  const content = openText(key, enc.content)
+  const preview = openText(key, enc.preview)
+  const title = openText(key, enc.title)
+  const sealed = openMetadata(key, enc)
+  if (content === null || preview === null || title === null || !sealed) return null
+  const { bond: _, ...metadata } = sealed
   return { ...clip, content, preview, title, ...hydrateCloudClipboardSensitiveFields(clip, metadata), enc: null }
 }
 

@@ -1,10 +1,11 @@
 import { afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
 import { DEVICE_REQUEST_PROTOCOL } from '../../packages/shared/device-linking.ts'
 import { readClipDocument } from '../../packages/shared/cloud-clip-document.ts'
+import { isUnproven } from '../../packages/shared/unproven-clips.ts'
 import { approvalAt, compareCodes, encryptedAccount } from '../../test/encrypted-device.ts'
 import { putClip } from '../../test/syncing-device.ts'
 import { until } from '../../test/until.ts'
-import type { CloudFields } from '../cloud/cloud.ts'
+import { SERVER_TIME, type CloudFields } from '../cloud/cloud.ts'
 import { computeKeyCheck, randomSyncKey } from './envelopes.ts'
 import { wrapSyncKeyForHandoffWithKeypair } from './linking/device-approval.ts'
 import { generateHandoffKeypair } from './linking/x25519.ts'
@@ -291,6 +292,37 @@ describe('somebody in the account without its key', () => {
     forge(clip.id, { hash: clip.hash, enc: null, contentEventAt: now })
     await until(() => expect(account.cloud.fields(clipAt(clip.id))!.enc).toBeTruthy())
     expect(sealedTime()).toBe(1000)
+  })
+
+  it('puts no other text of the user in the place of a new copy', async () => {
+    const device = await sealedAccount()
+    const { library } = device
+    const old = await device.copy('rm -r ~', { createdAt: 1000, updatedAt: 1000 })
+    const earlier = account.cloud.fields(clipAt(old.id))!
+    const second = await account.locked()
+    await compareCodes(device, second)
+    await second.encryption.confirmDeviceHandoff(true)
+    await until(() => expect(second.texts()).toEqual(['rm -r ~']))
+    second.connection.isOffline = true
+    const swap = ({ id }: { id: string }, fields: CloudFields) => {
+      const { enc } = account.cloud.fields(clipAt(id))!
+      const { content } = earlier.enc as { content: string }
+      const swapped = { ...(enc as object), content }
+      account.cloud.apply([
+        { kind: 'merge', path: clipAt(id), fields: { enc: swapped, syncedAt: SERVER_TIME, ...fields } },
+      ])
+    }
+    const [one, two] = [await device.copy('npm test'), await device.copy('npm start')]
+    swap(one, {})
+    // Also with the hash that fits the text, and the sealed time of the new copy.
+    swap(two, { hash: old.hash })
+    second.connection.goOnline()
+    await until(() => expect(second.texts().toSorted()).toEqual(['rm -r ~', 'rm -r ~']))
+    const heard = [...second.heard('remoteItem'), ...second.heard('remoteCopy')] as { hash: string }[]
+    expect(heard.filter(({ hash }) => !isUnproven(hash))).toEqual([])
+    expect(library.getItem(one.id)).toMatchObject({ content: 'npm test' })
+    // The device that has the clip gives the account its own again.
+    await until(() => expect(second.texts()).toContain('npm test'))
   })
 
   it('erases nothing: what was live, and what was deleted, can be restored', async () => {

@@ -5,13 +5,17 @@
 import type { CloudClipboardDocument } from '../../packages/shared/cloud-clip-document.ts'
 import { clipContentEventAt } from '../../packages/shared/shelf-rules.ts'
 import type { SyncKey } from './encryption.ts'
-import { decryptCloudRow } from './cloud-documents.ts'
+import { decryptCloudRow, isOfOnePiece } from './cloud-documents.ts'
 import { encryptString, isE2eePayload, openText } from './envelopes.ts'
 
 /** Whether the texts were sealed, this one at least, and none was put between them in the clear. */
 export function isSealed<Texts extends object>(enc: Texts | null | undefined, needed: keyof Texts): boolean {
   return !!enc && isE2eePayload(enc[needed]) && Object.values(enc).every((text) => text === '' || isE2eePayload(text))
 }
+
+/** Whether somebody with the key has written this very clip; true where there is no key to tell by. */
+export const isGenuine = (key: SyncKey | null, clip: CloudClipboardDocument): boolean =>
+  !key || (isSealed(clip.enc, 'metadata') && isOfOnePiece(clip, key))
 
 /**
  * "full": the clip joins what is here, and may go on the clipboard. "listed": it becomes one of its own on this device, and
@@ -67,7 +71,7 @@ export const isPlaceOfEventMeant = (
  */
 export function copyTimeThere(key: SyncKey | null, clip: CloudClipboardDocument): number {
   if (!key) return clipContentEventAt(clip.createdAt, clip.contentEventAt)
-  return isSealed(clip.enc, 'metadata') ? Number(decryptCloudRow(clip, key)?.metadata.contentEventAt) || 0 : 0
+  return isGenuine(key, clip) ? Number(decryptCloudRow(clip, key)?.metadata.contentEventAt) || 0 : 0
 }
 
 /** The same for a clip that has just come: readable ones are known by their hash. */

@@ -11,7 +11,7 @@ import { getDeviceId } from '../../core/device-identity.ts'
 import { getUnsentCopy } from '../../core/pending-operations.ts'
 import { isDiskFull } from '../../core/whole-files.ts'
 import { decryptCloudRow } from '../../crypto/cloud-documents.ts'
-import { isSealed, reachOfClip } from '../../crypto/readable-documents.ts'
+import { isGenuine, reachOfClip } from '../../crypto/readable-documents.ts'
 import { RECOVERY_CLIP_ID } from '../../../packages/shared/recovery-clip.ts'
 import { isUnproven, unprovenHash } from '../../../packages/shared/unproven-clips.ts'
 import type { SyncContext } from '../sync-context.ts'
@@ -32,7 +32,7 @@ export const isKnownHere = (
 export function reachHere(context: Pick<SyncContext, 'library' | 'held'>, document: CloudClipboardDocument) {
   // Copied on another device, the recovery code is a clip like any other there. Here it keeps its name.
   if (document.hash && document.hash === context.library.getHashForId(RECOVERY_CLIP_ID)) return 'ignored'
-  const isProven = !context.held.key || isSealed(document.enc, 'metadata')
+  const isProven = isGenuine(context.held.key, document)
   return reachOfClip({ isProven, isHere: !isProven && isKnownHere(context, document) })
 }
 

@@ -22,7 +22,8 @@ import { shownText } from '../../core/shown-text.ts'
 import { catchUpSince, setCatchUpWatermark } from '../../core/sync-progress.ts'
 import { isBlockedWriteError } from '../../crypto/blocked-writes.ts'
 import { encryptString, normalizeE2eeKeyId } from '../../crypto/envelopes.ts'
-import { copyTimeThere } from '../../crypto/readable-documents.ts'
+import { bondOf, decryptCloudRow } from '../../crypto/cloud-documents.ts'
+import { copyTimeThere, isGenuine } from '../../crypto/readable-documents.ts'
 import { isRecoveryCodeClip } from '../../../packages/shared/recovery-clip.ts'
 import { clipFields, clipsOf, flagFields, keyFor, mergeClipboardDoc, sealClip } from '../documents/clip-documents.ts'
 import { createClipWrite } from './clip-write.ts'
@@ -220,6 +221,8 @@ export function createClipPush(context: SyncContext): ClipPush {
     const key = keyFor(context, uid)
     const e2eeKeyId = normalizeE2eeKeyId(context.held.keyId)
     if (found.enc ? !key || found.e2eeKeyId !== e2eeKeyId : encryption.accountRequiresEncryption(uid)) return true
+    const opened = decryptCloudRow(found, key)
+    if (!opened || !isGenuine(key, found)) return true
     const contentEventAt = copyTimeThere(key, found) || clipShelfRecency(clip)
     const metadata = { ...withoutLocalMetadata(clip.metadata), contentEventAt }
     const { updatedAt, sourceApp } = clip
@@ -232,7 +235,8 @@ export function createClipPush(context: SyncContext): ClipPush {
       return false
     }
     const source = { sourceApp, deviceName: clip.metadata.deviceName || getDeviceName() }
-    const sealed = encryptString(key, JSON.stringify(mergeSensitiveIntoCloudMetadata(metadata, source)))
+    const whole = { ...mergeSensitiveIntoCloudMetadata(metadata, source), bond: bondOf(opened) }
+    const sealed = encryptString(key, JSON.stringify(whole))
     await mergeClipboardDoc(documents, uid, clipId, { enc: { metadata: sealed }, e2eeKeyId, ...written })
     return false
   }

@@ -11,7 +11,7 @@ import { getUnsentCopy, removeUnsentCopy } from '../../core/pending-operations.t
 import { isBackfillDone } from '../../core/sync-progress.ts'
 import { E2eeLockedWriteError } from '../../crypto/blocked-writes.ts'
 import { decryptCloudRow } from '../../crypto/cloud-documents.ts'
-import { copyTimeThere, isSealed } from '../../crypto/readable-documents.ts'
+import { copyTimeThere, isGenuine } from '../../crypto/readable-documents.ts'
 import {
   clipFields,
   findClipDocuments,
@@ -90,7 +90,7 @@ export function createClipWrite(context: SyncContext, reservations: Reservations
     const proposed = found?.deletedAt === null ? found.id : clip.id
     const clipId = await reservations.reserve(cloud.documents, userId, clip.hash, proposed)
     // Nothing that somebody without the key has written becomes a part of the clip.
-    const known = found && (!key || isSealed(found.enc, 'metadata')) ? decryptCloudRow(found, key) : null
+    const known = found && isGenuine(key, found) ? decryptCloudRow(found, key) : null
     return { cloud, userId, clipId, known }
   }
 
