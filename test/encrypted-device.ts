@@ -6,8 +6,8 @@ import { syncingDevice } from './syncing-device.ts'
 import { until } from './until.ts'
 
 /** One device of an account with real encryption under the sync of its clips. */
-export function encryptedDevice(cloud: MemoryCloud) {
-  const device = syncingDevice(cloud)
+export function encryptedDevice(cloud: MemoryCloud, home?: string) {
+  const device = syncingDevice(cloud, home)
   const { context, on, state } = device
   const made = on(() => createEncryption(context))
   // What a page asks, and what sync does, belongs to this device's data folder.
@@ -44,8 +44,9 @@ export type EncryptedDevice = ReturnType<typeof encryptedDevice>
 export function encryptedAccount() {
   const cloud = new MemoryCloud()
   const devices: EncryptedDevice[] = []
-  function add(): EncryptedDevice {
-    const device = encryptedDevice(cloud)
+  /** With the `home` of an earlier device it is that one's next run. */
+  function add(home?: string): EncryptedDevice {
+    const device = encryptedDevice(cloud, home)
     devices.push(device)
     return device
   }

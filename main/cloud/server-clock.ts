@@ -2,25 +2,37 @@ import { knownTime } from '../../packages/shared/cloud-clip-document.ts'
 import { getDeviceId } from '../core/device-identity.ts'
 import { type CloudDocuments, SERVER_TIME } from './cloud.ts'
 
-/**
- * How far this computer's clock is behind the server's, in ms: some are wrong by hours. 0 where the server does not say.
- */
-export async function clockBehind({
-  documents,
-  userId,
-}: {
+interface Account {
   documents: CloudDocuments
   userId: string
-}): Promise<number> {
+}
+
+export interface ServerClock {
+  /** How far this computer's clock is behind the server's, in ms: some are wrong by hours. 0 where the server does not say. */
+  behind: number
+  /** Whether that still holds: the server has said so, and nobody has set this computer's clock since. */
+  isRight(): boolean
+}
+
+const SET_MS = 1000
+/** Jumps when the clock is set, and while the computer sleeps. */
+const clockSetting = () => Date.now() - performance.now()
+
+export async function readServerClock({ documents, userId }: Account): Promise<ServerClock> {
   const path = `users/${userId}/devices/${getDeviceId()}`
+  const setting = clockSetting()
+  const isRight = () => Math.abs(clockSetting() - setting) < SET_MS
   try {
     const askedAt = Date.now()
     await documents.merge(path, { clockAskedAt: SERVER_TIME })
     const writtenAt = (askedAt + Date.now()) / 2
     const now = knownTime((await documents.read(path))?.fields.clockAskedAt)
-    return now && Math.round(now - writtenAt)
+    if (now && isRight()) return { behind: Math.round(now - writtenAt), isRight }
+    if (now) return await readServerClock({ documents, userId })
   } catch (error) {
     console.warn('[sync] the server’s time is not known:', (error as Error).message)
-    return 0
   }
+  return { behind: 0, isRight: () => false }
 }
+
+export const clockBehind = async (account: Account): Promise<number> => (await readServerClock(account)).behind

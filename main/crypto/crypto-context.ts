@@ -24,12 +24,19 @@ function parseRelabelProgress(stored: unknown): RelabelProgress {
   return { cursors: isMap ? { ...cursors } : {}, done: Array.isArray(done) ? [...done] : [] }
 }
 
+const parseRequest = (stored: unknown): { id?: string } => {
+  const { id } = (stored ?? {}) as { id?: unknown }
+  return typeof id === 'string' && id ? { id } : {}
+}
+
 /** What the parts of encryption share. What a part needs of a later one it calls here. */
 export interface CryptoContext {
   readonly sync: SyncedAccount
   readonly keyFile: KeyFile
   readonly trust: RecordFile<E2eeTrustRecord>
   readonly relabelProgress: RecordFile<RelabelProgress>
+  /** The last request for the key that this device made, by account. */
+  readonly requests: RecordFile<{ id?: string }>
   /** Accounts and key generations whose documents were gone through in this run, or are now. */
   readonly relabelRuns: Set<string>
   /** Documents that the cloud would not let us change: not again in this run. */
@@ -63,6 +70,7 @@ export function createCryptoContext(
     keyFile: new KeyFile(data, () => sync.secrets),
     trust: new RecordFile(file('vellumate.e2ee-trust.json'), parseE2eeTrustRecord),
     relabelProgress: new RecordFile(file('vellumate.e2ee-relabel.json'), parseRelabelProgress),
+    requests: new RecordFile(file('vellumate.e2ee-request.json'), parseRequest),
     relabelRuns: new Set(),
     relabelRefused: new Set(),
     trustGeneration: 0,

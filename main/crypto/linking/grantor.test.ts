@@ -1,4 +1,5 @@
 import { afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest'
+import { getDeviceId } from '../../core/device-identity.ts'
 import { approvalAt, encryptedAccount } from '../../../test/encrypted-device.ts'
 import { until } from '../../../test/until.ts'
 
@@ -35,20 +36,22 @@ it('lets one of two devices answer, whichever is first, and both decline', async
   await until(() => expect(winner.state().pendingDeviceApprovals).toEqual([]))
 })
 
-it('shows the request of a device whose clock is wrong', async () => {
+it('shows the request of a device while clocks are wrong, and are set right in the middle of the question for the time', async () => {
   const { device } = await account.first()
   const now = Date.now
-  const clock = vi.spyOn(Date, 'now')
-  let serverTime = 0
-  account.cloud.time = () => (serverTime = Math.max(serverTime + 1, now()))
-  clock.mockImplementation(() => now() + 20 * 60_000)
+  account.cloud.clock = () => now()
+  const clock = vi.spyOn(Date, 'now').mockImplementation(() => now() + 20 * 60_000)
+  const own = `users/ann/devices/${device.on(getDeviceId)}`
+  const requests = () => account.cloud.in('users/ann/deviceRequests')
+  account.cloud.refuse = (operation, path) => {
+    if (operation === 'write' && path === own && requests().length > 0) clock.mockRestore()
+    return null
+  }
   await account.locked()
-  await until(() => expect(account.cloud.in('users/ann/deviceRequests')).toHaveLength(1))
-  clock.mockRestore()
-  expect(Math.abs(now() - Number(account.cloud.in('users/ann/deviceRequests')[0]!.fields.createdAt))).toBeLessThan(
-    60_000,
-  )
   await approvalAt(device, 'review')
+  expect(Date.now).toBe(now)
+  const [request] = requests()
+  expect(Math.abs(now() - Number(request!.fields.createdAt))).toBeLessThan(60_000)
 })
 
 it('hands over no key that was replaced while the user compared codes', async () => {

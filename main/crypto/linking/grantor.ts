@@ -8,7 +8,7 @@ import type { DeviceApproval } from '../../../packages/shared/sync-records.ts'
 import type { IpcResult } from '../../../packages/shared/vellumate-api.ts'
 import { shownText } from '../../core/shown-text.ts'
 import type { CloudDocument, CloudFields, Unsubscribe } from '../../cloud/cloud.ts'
-import { clockBehind } from '../../cloud/server-clock.ts'
+import { readServerClock, type ServerClock } from '../../cloud/server-clock.ts'
 import { type CryptoContext, isSignedIn, signedIn, type SignedIn } from '../crypto-context.ts'
 import type { SyncKey } from '../encryption.ts'
 import { computeKeyCheck, normalizeE2eeKeyId } from '../envelopes.ts'
@@ -73,10 +73,10 @@ export function createGrantor(context: CryptoContext) {
   let stopWatching: Unsubscribe | undefined
   let refreshes: NodeJS.Timeout | undefined
 
-  /** This computer's clock against the server's, which dates the requests; null until there is one to judge. */
-  let behind: number | null = null
+  /** The server dates the requests; null until there is one to judge. */
+  let clock: ServerClock | null = null
   let isAskingTime = false
-  const serverNow = () => Date.now() + (behind ?? 0)
+  const serverNow = () => Date.now() + (clock?.behind ?? 0)
 
   function assess(id: string, request: CloudFields, now = serverNow()): RequestAssessment {
     const offer = offers.get(id) ?? null
@@ -90,18 +90,20 @@ export function createGrantor(context: CryptoContext) {
 
   async function askTime(account: SignedIn): Promise<void> {
     isAskingTime = true
-    behind = await clockBehind(account)
+    clock = await readServerClock(account)
     isAskingTime = false
-    refreshDeviceApprovals(account.userId)
+    if (isSignedIn(context, account.userId)) judgeRequests(account)
   }
 
   function refreshDeviceApprovals(userId: string): void {
     const account = signedIn(context)
     if (account?.userId !== userId) return
-    if (latest.length > 0 && behind === null) {
-      if (!isAskingTime) void askTime(account)
-      return
-    }
+    if (latest.length === 0 || clock?.isRight()) judgeRequests(account)
+    else if (!isAskingTime) void askTime(account)
+  }
+
+  function judgeRequests(account: SignedIn): void {
+    const { userId } = account
     const now = serverNow()
     const approvals = latest.flatMap((request): DeviceApproval[] => {
       const { id, fields } = request
@@ -109,14 +111,15 @@ export function createGrantor(context: CryptoContext) {
       const assessment = assess(id, fields, now)
       if (assessment.status === 'expired' || (assessment.status === 'invalid' && offer)) {
         offers.delete(id)
-        remove(account, id)
+        // By a wrong clock a good request looks expired.
+        if (clock?.isRight()) remove(account, id)
         return []
       }
       if (assessment.status === 'invalid') return []
       // From now on another number, or none, ends the request.
       if (assessment.status === 'ready' && offer) offer.revealedNonce ??= assessment.nonce
       const approval = approvalOf(request, offer, assessment as Parameters<typeof approvalOf>[2])
-      return [{ ...approval, expiresAt: approval.expiresAt - (behind ?? 0) }]
+      return [{ ...approval, expiresAt: approval.expiresAt - (clock?.behind ?? 0) }]
     })
     const mayGrant = !refusalToApprove({ key: sync.held.key, isPasswordOnly: keyFile.isPasswordOnly(userId) })
     sync.published.emitState({
@@ -267,8 +270,6 @@ export function createGrantor(context: CryptoContext) {
         { collection: requestsOf(userId), where: [['protocol', '==', DEVICE_REQUEST_PROTOCOL]] },
         ({ documents }) => {
           latest = documents
-          // The clock may have been set since; not in the middle of an approval.
-          if (offers.size === 0) behind = null
           const ids = new Set(documents.map(({ id }) => id))
           for (const known of [...offers.keys(), ...elsewhere])
             if (!ids.has(known)) {

@@ -67,6 +67,16 @@ it('lets a request go after ten minutes, and a code after four', async () => {
   await until(() => expect(asking.state().handoffCode).toBeNull())
 })
 
+it('takes the request of a run back that ended without a word, before it asks anew', async () => {
+  const { device } = await account.first()
+  const { home } = await account.locked()
+  const { id } = await approvalAt(device, 'review')
+  await account.add(home).enable()
+  await until(() => expect(openRequest()).not.toBe(id))
+  expect(account.cloud.in(REQUESTS)).toHaveLength(1)
+  await until(() => expect(device.state().pendingDeviceApprovals).toMatchObject([{ id: openRequest() }]))
+})
+
 it('does not take a key any more whose account has moved on before the user confirmed', async () => {
   const { device } = await account.first()
   const asking = await account.locked()

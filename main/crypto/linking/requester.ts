@@ -7,8 +7,9 @@ import {
 import type { SyncState } from '../../../packages/shared/sync-records.ts'
 import type { IpcResult } from '../../../packages/shared/vellumate-api.ts'
 import { getDeviceName } from '../../core/device-identity.ts'
+import { Limiter } from '../../core/limiter.ts'
 import { shownText } from '../../core/shown-text.ts'
-import type { CloudFields } from '../../cloud/cloud.ts'
+import type { CloudFields, CloudWrite, Unsubscribe } from '../../cloud/cloud.ts'
 import { clockBehind } from '../../cloud/server-clock.ts'
 import { type CryptoContext, isSignedIn, signedIn, type SignedIn, startSync } from '../crypto-context.ts'
 import type { SyncKey } from '../encryption.ts'
@@ -39,7 +40,8 @@ const DECLINED = 'Approval was declined. Use Retry in Settings, or enter your re
 const KEY_CHANGED = 'The account encryption key changed — try again.'
 const SIGNED_OUT = 'You signed out or switched accounts — try again.'
 
-type Outcome = 'done' | 'denied' | 'restart' | 'nothing-to-ask-for'
+/** How a request ended. Only after "restart" does the next one follow by itself. */
+type Outcome = 'done' | 'denied' | 'restart' | 'nothing-to-ask-for' | 'stopped'
 const refuse = (error: string) => ({ ok: false, error }) as const
 
 const newRequestId = () =>
@@ -47,22 +49,39 @@ const newRequestId = () =>
     .toString('base64url')
     .replace(/[^A-Za-z0-9]/g, '')
 
-/** A key that another device delivered, until the user says that the codes were the same. */
-interface PendingConfirm {
-  userId: string
-  key: SyncKey
-  keyId: string
-  isLive(): boolean
-  end(outcome: Outcome): void
+/** One request to the account's other devices, until its end. */
+interface Attempt {
+  account: SignedIn
+  requestId: string
+  /** What the account's key must be committed to, where this device knows it. */
+  expectedKeyCheck: string | null
+  privateKey: Buffer
+  publicKey: Buffer
+  nonce: Buffer
+  /** The offer that the shown code covers. */
+  bound: RevealedOffer | null
+  code: string | null
+  /** Came from the other device, and waits for the user to say that the codes were the same. */
+  delivered: SyncKey | null
+  isAnswered: boolean
+  /** Answers are looked at one after another. */
+  turns: Limiter
+  stopWatching?: Unsubscribe
+  timers: NodeJS.Timeout[]
+  hasEnded: boolean
 }
+
+const takeBack = (userId: string, requestId: string): CloudWrite[] =>
+  [requestPath(userId, requestId), keyPath(userId, requestId)].map((path) => ({ kind: 'delete', path }))
 
 /** This device as one without the account's key, which asks the others for it for as long as it is locked. */
 export function createRequester(context: CryptoContext) {
-  const { sync } = context
+  const { sync, requests } = context
   const emit = (changes: Partial<SyncState>) => sync.published.emitState(changes)
   const hasKey = () => sync.held.key !== null
-  let watch: { stop(): void } | null = null
-  let pending: PendingConfirm | null = null
+  let active: Attempt | null = null
+  /** Until the next request. */
+  let pause: NodeJS.Timeout | undefined
   /** Somebody said no: only the user starts it again. */
   let isDeclined = false
   /** Outlives a single watch: restarts of sync bring no earlier request. */
@@ -80,205 +99,166 @@ export function createRequester(context: CryptoContext) {
     return decideKeyAcceptance({ record, keywrap, candidateKeyCheck, source: 'handoff', passwordOnly: false }).accept
   }
 
-  /** Asks once. Resolves with how it ended; never rejects. */
-  async function ask(
-    account: SignedIn,
-    isStopped: () => boolean,
-    onRunning: (stop: () => void) => void,
-  ): Promise<Outcome> {
-    const { userId, documents } = account
-    const { privateKey, publicKey } = generateHandoffKeypair()
-    const nonce = randomBytes(SAS_NONCE_BYTES)
-    const requestId = newRequestId()
-    const removeDocuments = () => {
-      for (const path of [requestPath(userId, requestId), keyPath(userId, requestId)])
-        documents.delete(path).catch(() => {})
-    }
+  function hideCode(): void {
+    const { handoffCode, handoffConfirm } = sync.published.get()
+    if (handoffCode || handoffConfirm) emit({ handoffCode: null, handoffConfirm: null })
+  }
 
+  function end(attempt: Attempt, outcome: Outcome): void {
+    if (attempt.hasEnded) return
+    attempt.hasEnded = true
+    active = null
+    attempt.stopWatching?.()
+    attempt.timers.forEach(clearTimeout)
+    const { documents, userId } = attempt.account
+    documents.writeAll(takeBack(userId, attempt.requestId)).catch(() => {}) // The next request does it otherwise.
+    hideCode()
+    if (outcome === 'denied') {
+      isDeclined = true
+      emit({ error: DECLINED })
+    }
+    if (outcome !== 'restart' && outcome !== 'nothing-to-ask-for') return
+    backOff = Math.min(MAX_BACK_OFF_MS, backOff * 3)
+    nextRequestAt = Date.now() + backOff
+    if (outcome === 'restart') askInTime()
+    // The server itself says that the account has no key document: a start of sync decides what that means.
+    else startSync(context)
+  }
+
+  function refuseKey(attempt: Attempt, error: string): void {
+    end(attempt, 'restart')
+    emit({ error })
+  }
+
+  const endAfter = (attempt: Attempt, ms: number) =>
+    attempt.timers.push(setTimeout(() => end(attempt, 'restart'), ms).unref())
+
+  function askInTime(): void {
+    const wait = nextRequestAt - Date.now()
+    if (wait <= 0) return void ask()
+    pause = setTimeout(() => {
+      pause = undefined
+      void ask()
+    }, wait).unref()
+  }
+
+  async function ask(): Promise<void> {
+    const account = signedIn(context)
+    if (!account || hasKey()) return
+    const attempt: Attempt = {
+      account,
+      requestId: newRequestId(),
+      expectedKeyCheck: null,
+      ...generateHandoffKeypair(),
+      nonce: randomBytes(SAS_NONCE_BYTES),
+      bound: null,
+      code: null,
+      delivered: null,
+      isAnswered: false,
+      turns: new Limiter(1),
+      timers: [],
+      hasEnded: false,
+    }
+    active = attempt
+    try {
+      await send(attempt)
+    } catch (error) {
+      console.warn('[e2ee-handoff] locked device request failed:', (error as Error).message)
+      end(attempt, 'restart')
+    }
+  }
+
+  async function send(attempt: Attempt): Promise<void> {
+    const { account, requestId, publicKey, nonce } = attempt
+    const { documents, userId } = account
     const keywrap = await readKeywrap(account)
-    if (isStopped()) return 'restart'
-    if (!keywrap) return 'nothing-to-ask-for'
+    if (!keywrap) return end(attempt, 'nothing-to-ask-for')
     const verdict = evaluateE2eeTrust(observeKeywrap(trustFor(context, userId), keywrap), keywrap)
-    if (verdict.state !== 'encrypted') return 'restart'
+    if (verdict.state !== 'encrypted') return end(attempt, 'restart')
+    attempt.expectedKeyCheck = verdict.expectedKeyCheck
     const createdAt = Date.now() + (await clockBehind(account))
-    if (isStopped()) return 'restart'
-    await documents.set(requestPath(userId, requestId), {
+    if (attempt.hasEnded) return
+    // An earlier run may have ended without a word. Two requests at once would look like an attack.
+    const { id: earlier } = requests.get(userId)
+    requests.set(userId, { id: requestId })
+    const fields = {
       deviceName: getDeviceName().slice(0, MAX_NAME),
       platform: process.platform,
       pubKey: publicKey.toString('base64'),
       createdAt,
       sasCommit: sasNonceCommitment(nonce),
       protocol: DEVICE_REQUEST_PROTOCOL,
-    })
-    if (isStopped()) {
-      removeDocuments()
-      return 'restart'
     }
-
-    return new Promise<Outcome>((resolve) => {
-      let isEnded = false
-      let bound: RevealedOffer | null = null
-      let code: string | null = null
-      let own: PendingConfirm | null = null
-      let isHandling = false
-      let next: { fields: CloudFields | null } | null = null
-      let revealTimer: NodeJS.Timeout | undefined
-      const giveUp = () => finish('restart')
-      const requestTimer = setTimeout(giveUp, DEVICE_REQUEST_TTL_MS).unref()
-
-      function finish(outcome: Outcome): void {
-        if (isEnded) return
-        isEnded = true
-        stopWatching()
-        clearTimeout(requestTimer)
-        clearTimeout(revealTimer)
-        removeDocuments()
-        if (own && pending === own) {
-          pending = null
-          emit({ handoffConfirm: null })
-        }
-        if (outcome !== 'done' && code && sync.published.get().handoffCode === code) emit({ handoffCode: null })
-        resolve(outcome)
-      }
-
-      function refuseKey(error: string): void {
-        emit({ error })
-        finish('restart')
-      }
-
-      async function reveal(offer: RevealedOffer, shown: string): Promise<void> {
-        bound = offer
-        code = shown
-        await documents.merge(requestPath(userId, requestId), { sasNonce: nonce.toString('base64') })
-        if (isEnded) return removeDocuments() // Or the late write would bring the request back.
-        const error = `On your other computer, check that Vellumate shows ${formatSasCode(shown)}, then tap Allow there.`
-        emit({ handoffCode: shown, error })
-        revealTimer = setTimeout(giveUp, AFTER_REVEAL_MS).unref()
-      }
-
-      async function receive(offer: RevealedOffer, wrapped: string): Promise<void> {
-        const key = unwrapHandoffSyncKey(privateKey, offer.grantorPub, wrapped)
-        removeDocuments()
-        if (!key || !keyCheckEquals(computeKeyCheck(key, userId, offer.keyId), offer.keyCheck))
-          return refuseKey('Refused a key that does not match the code you compared.')
-        const present = await readKeywrap(account)
-        if (isEnded || !code) return
-        if (!isAcceptable(userId, key, offer.keyId, present))
-          return refuseKey('Refused a key that does not match this account’s encryption key.')
-        own = { userId, key, keyId: offer.keyId, isLive: () => !isEnded, end: finish }
-        pending = own
-        emit({ handoffConfirm: { code } })
-      }
-
-      async function handle(keyDocument: CloudFields | null): Promise<void> {
-        if (hasKey()) return finish('done')
-        // The key has been delivered: its document is gone because this device removed it.
-        if (own) return
-        const step = nextRequesterStep({
-          requestId,
-          requesterPub: publicKey,
-          nonce,
-          bound,
-          keyDocument,
-          expectedKeyCheck: verdict.state === 'encrypted' ? verdict.expectedKeyCheck : null,
-        })
-        if (step.step === 'reveal') await reveal(step.offer, step.code)
-        else if (step.step === 'grant') await receive(step.offer, step.wrapped)
-        else if (step.step === 'mismatch')
-          refuseKey('The approving device offered a different encryption key than this computer trusts — refused.')
-        else if (step.step !== 'wait') finish(step.step)
-      }
-
-      /** One change at a time; of those that arrive meanwhile the last is looked at afterwards. */
-      async function follow(keyDocument: CloudFields | null): Promise<void> {
-        next = { fields: keyDocument }
-        if (isHandling) return
-        isHandling = true
-        try {
-          while (next && !isEnded) {
-            const { fields } = next
-            next = null
-            await handle(fields)
-          }
-        } catch (error) {
-          console.warn('[e2ee-handoff] handling approval failed:', (error as Error).message)
-          finish('restart')
-        } finally {
-          isHandling = false
-        }
-      }
-
-      const stopWatching = documents.watchDocument(
-        keyPath(userId, requestId),
-        ({ document }) => void follow(document?.fields ?? null),
-        (error) => console.warn('[e2ee-handoff] the answer cannot be watched:', error.message),
-      )
-      onRunning(giveUp)
-    })
+    await documents.writeAll([
+      ...(earlier ? takeBack(userId, earlier) : []),
+      { kind: 'set', path: requestPath(userId, requestId), fields },
+    ])
+    if (attempt.hasEnded) return documents.writeAll(takeBack(userId, requestId))
+    endAfter(attempt, DEVICE_REQUEST_TTL_MS)
+    attempt.stopWatching = documents.watchDocument(
+      keyPath(userId, requestId),
+      ({ document }) => void attempt.turns.run(() => follow(attempt, document?.fields ?? null)),
+      (error) => console.warn('[e2ee-handoff] the answer cannot be watched:', error.message),
+    )
   }
 
-  function createWatch() {
-    let isStopped = false
-    let retry: NodeJS.Timeout | undefined
-    let stopAsking: (() => void) | undefined
-    const askInTime = () => {
-      const wait = nextRequestAt - Date.now()
-      if (wait > 0) retry = setTimeout(() => void attempt(), wait).unref()
-      else void attempt()
+  async function follow(attempt: Attempt, keyDocument: CloudFields | null): Promise<void> {
+    if (attempt.hasEnded || attempt.delivered) return
+    try {
+      const step = nextRequesterStep({ ...attempt, requesterPub: attempt.publicKey, keyDocument })
+      if (step.step === 'reveal') await reveal(attempt, step.offer, step.code)
+      else if (step.step === 'grant') await receive(attempt, step.offer, step.wrapped)
+      else if (step.step === 'mismatch')
+        refuseKey(
+          attempt,
+          'The approving device offered a different encryption key than this computer trusts — refused.',
+        )
+      else if (step.step !== 'wait') end(attempt, step.step)
+    } catch (error) {
+      console.warn('[e2ee-handoff] handling approval failed:', (error as Error).message)
+      end(attempt, 'restart')
     }
+  }
 
-    async function attempt(): Promise<void> {
-      const account = signedIn(context)
-      if (isStopped || hasKey()) return
-      let outcome: Outcome = 'restart'
-      try {
-        if (account)
-          outcome = await ask(
-            account,
-            () => isStopped,
-            (stop) => void (stopAsking = stop),
-          )
-      } catch (error) {
-        console.warn('[e2ee-handoff] locked device request failed:', (error as Error).message)
-      }
-      stopAsking = undefined
-      if (isStopped) return
-      if (outcome === 'denied') {
-        isDeclined = true
-        emit({ handoffCode: null, error: DECLINED })
-      }
-      if (outcome === 'restart' || outcome === 'nothing-to-ask-for') {
-        backOff = Math.min(MAX_BACK_OFF_MS, backOff * 3)
-        nextRequestAt = Date.now() + backOff
-      }
-      if (outcome === 'restart' && !hasKey()) return askInTime()
-      watch = null
-      // The server itself says that the account has no key document: a start of sync decides what that means.
-      if (outcome === 'nothing-to-ask-for') startSync(context)
-    }
-    askInTime()
-    return {
-      stop() {
-        isStopped = true
-        clearTimeout(retry)
-        stopAsking?.()
-      },
-    }
+  async function reveal(attempt: Attempt, offer: RevealedOffer, code: string): Promise<void> {
+    const { account, requestId, nonce } = attempt
+    const { documents, userId } = account
+    Object.assign(attempt, { bound: offer, code })
+    await documents.merge(requestPath(userId, requestId), { sasNonce: nonce.toString('base64') })
+    // The late write has brought the request back.
+    if (attempt.hasEnded) return documents.writeAll(takeBack(userId, requestId))
+    const error = `On your other computer, check that Vellumate shows ${formatSasCode(code)}, then tap Allow there.`
+    emit({ handoffCode: code, error })
+    endAfter(attempt, AFTER_REVEAL_MS)
+  }
+
+  async function receive(attempt: Attempt, offer: RevealedOffer, wrapped: string): Promise<void> {
+    const { account, requestId, privateKey, code } = attempt
+    const { documents, userId } = account
+    const key = unwrapHandoffSyncKey(privateKey, offer.grantorPub, wrapped)
+    documents.writeAll(takeBack(userId, requestId)).catch(() => {})
+    if (!key || !keyCheckEquals(computeKeyCheck(key, userId, offer.keyId), offer.keyCheck))
+      return refuseKey(attempt, 'Refused a key that does not match the code you compared.')
+    const keywrap = await readKeywrap(account)
+    if (attempt.hasEnded || !code) return
+    if (!isAcceptable(userId, key, offer.keyId, keywrap))
+      return refuseKey(attempt, 'Refused a key that does not match this account’s encryption key.')
+    attempt.delivered = key
+    emit({ handoffConfirm: { code } })
   }
 
   function startLockedHandoffWatch(): void {
-    if (!signedIn(context) || hasKey() || watch) return
+    if (!signedIn(context) || hasKey() || active || pause) return
     // Each start of sync says again why it is locked; the way to ask again is only offered where this is read.
     if (isDeclined) emit({ error: DECLINED })
-    else watch = createWatch()
+    else askInTime()
   }
 
   function stopLockedHandoffWatch(): void {
-    watch?.stop()
-    watch = null
-    pending = null
-    const { handoffCode, handoffConfirm } = sync.published.get()
-    if (handoffCode || handoffConfirm) emit({ handoffCode: null, handoffConfirm: null })
+    clearTimeout(pause)
+    pause = undefined
+    if (active) end(active, 'stopped')
+    hideCode()
   }
 
   /** Installs a key that another device sent, after a fresh look at the account; the text says why not. */
@@ -309,31 +289,24 @@ export function createRequester(context: CryptoContext) {
     },
 
     async confirmDeviceHandoff(accept: boolean): Promise<IpcResult> {
-      const confirming = pending
-      pending = null
+      const attempt = active
       emit({ handoffConfirm: null })
-      if (!confirming) return refuse('Nothing is waiting for confirmation')
-      const { userId, key, keyId, isLive, end } = confirming
-      if (!accept || !isSignedIn(context, userId)) {
-        end('denied')
+      if (!attempt?.bound || !attempt.delivered || attempt.isAnswered)
+        return refuse('Nothing is waiting for confirmation')
+      attempt.isAnswered = true
+      const { account, bound, delivered } = attempt
+      if (!accept || !isSignedIn(context, account.userId)) {
+        end(attempt, 'denied')
         return { ok: true }
       }
       try {
-        const error = await install(userId, key, keyId, isLive)
-        if (error === SIGNED_OUT) {
-          end('denied')
-          return refuse('This approval is no longer valid — try again.')
-        }
-        if (error) {
-          end('restart')
-          return refuse(error)
-        }
-        end('done')
-        stopLockedHandoffWatch()
+        const error = await install(account.userId, delivered, bound.keyId, () => !attempt.hasEnded)
+        end(attempt, error === SIGNED_OUT ? 'denied' : error ? 'restart' : 'done')
+        if (error) return refuse(error === SIGNED_OUT ? 'This approval is no longer valid — try again.' : error)
         startSync(context)
         return { ok: true }
       } catch (error) {
-        end('restart')
+        end(attempt, 'restart')
         return refuse(shownText(error, 'Could not finish approval'))
       }
     },
