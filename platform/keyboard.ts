@@ -15,11 +15,7 @@ export interface HookedKey {
 
 /** The user's keys are held back: until it is released, no program sees any. */
 export interface HeldKeyboard {
-  /** How many of the keys told of before `atHand` no program has seen. */
-  readonly unseen: number
-  /** Erases the last characters in the program in front and pastes in their place, without a key between. */
-  replaceTyped(count: number, isTerminal: boolean): Promise<void>
-  /** Passes on what was typed meanwhile. */
+  /** Passes on what was typed meanwhile, once nobody else holds the keyboard. */
   release(): Promise<void>
 }
 
@@ -45,13 +41,17 @@ export interface Keyboard extends EventSource<{ keydown: [key: HookedKey]; mouse
    */
   hasReturned(): Promise<boolean>
   /**
-   * Holds the user's keys back, for a moment. `atHand` is called when all keys up to then have been told of by `keydown`.
-   * Null where that cannot be done.
+   * Holds the user's keys back, for a few seconds at most. Called while a shortcut is told of, it misses none behind that.
+   * Null where keys cannot be held.
    */
-  hold(atHand: () => void): Promise<HeldKeyboard | null>
+  hold(): Promise<HeldKeyboard | null>
+  /** Resolves when `keydown` has told of all keys that programs saw before these were held; false where nobody knows. */
+  hasToldAll(): Promise<boolean>
+  /** The names of the window that gets the keys, in quotation marks; undefined where the desktop tells nobody. */
+  windowInFront(): Promise<string | undefined>
   /**
-   * Pastes in the program in front where the system presses keys for programs that its user allows it: the first time it
-   * may ask, and this waits. False elsewhere and when refused.
+   * Pastes in the program in front, in the place of the last characters there, and waits until it has fetched what it was
+   * told to paste. Some systems ask the user first, and this waits for the answer. False when refused.
    */
-  pressPaste(keys: PasteKeys): Promise<PasteAnswer>
+  pressPaste(keys: PasteKeys, erased?: number): Promise<PasteAnswer>
 }

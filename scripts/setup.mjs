@@ -18,7 +18,6 @@ export const DESKTOP_PACKAGES = [
   'gjs',
   'gir1.2-gtk-3.0',
   'gir1.2-webkit2-4.1',
-  'gir1.2-keybinder-3.0',
   'gir1.2-secret-1',
   'gir1.2-ayatanaappindicator3-0.1',
   'xdotool',

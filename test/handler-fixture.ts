@@ -64,7 +64,7 @@ export function startCore({
     updates: spies('onUpdateState', 'startUpdateChecker', 'stopUpdateChecker'),
     expansion: spies('syncTextExpansion'),
     pasteAutomation: spies('simulatePaste', 'isOutdated'),
-    pasteTurns: new PasteTurns(),
+    pasteTurns: new PasteTurns(desktop.keyboard),
     embeddingService: {
       ...spies('scheduleIndex'),
       isReady: vi.fn(() => false),

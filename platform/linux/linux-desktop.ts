@@ -1,85 +1,24 @@
 import type { ChildProcess } from 'node:child_process'
 import { join } from 'node:path'
-import { setTimeout as wait } from 'node:timers/promises'
 import type { Desktop } from '../desktop.ts'
 import type { Drag } from '../drag.ts'
 import { Emitter } from '../events.ts'
 import { appFolders, builtPath, privateFolder } from '../folders.ts'
-import type { HeldKeyboard, HookedKey, Keyboard, PasteKeys } from '../keyboard.ts'
 import type { DesktopWindow } from '../windows.ts'
 import { LinuxLoginItem } from './desktop-entry.ts'
-import { MARK_KEYCODE, X11Keyboard } from './held-keyboard.ts'
 import { HelperProcess } from './helper-process.ts'
 import { LinuxApp } from './linux-app.ts'
 import { LinuxClipboard } from './linux-clipboard.ts'
 import { LinuxDialogs } from './linux-dialogs.ts'
+import { connectKeyboard, LinuxKeyboard } from './linux-keyboard.ts'
 import { LinuxMedia } from './linux-media.ts'
 import { LinuxMenus } from './linux-menus.ts'
 import { LinuxScreen } from './linux-screen.ts'
 import { LinuxSecrets } from './linux-secrets.ts'
-import { LinuxShortcuts } from './linux-shortcuts.ts'
+import { WaylandShortcuts } from './wayland-shortcuts.ts'
+import { X11Shortcuts } from './x11-shortcuts.ts'
 import { LinuxUpdater } from './linux-updater.ts'
 import { LinuxWindows } from './linux-windows.ts'
-import { findTool } from './spawn-helper.ts'
-
-/** That key as the hook reports it. */
-const MARK_CODE = 3584 + MARK_KEYCODE - 8
-/** News of typed keys goes through some hands. */
-const MARK_MS = 1000
-
-class LinuxKeyboard extends Emitter<{ keydown: [key: HookedKey]; mousedown: [] }> implements Keyboard {
-  #isHooked = false
-  #server: X11Keyboard | undefined
-  #onMark = () => {}
-
-  constructor(readonly helper: HelperProcess) {
-    super()
-    helper.onRestart(() => this.#isHooked && void this.startHook())
-    helper.serve({
-      'keyboard.keydown': (key) => (key.code === MARK_CODE ? this.#onMark() : this.emit('keydown', key)),
-      'keyboard.mousedown': () => this.emit('mousedown'),
-    })
-  }
-
-  /** Under Wayland the X server hears only the keys of its own programs. */
-  hookAvailable = async () => !process.env.WAYLAND_DISPLAY && findTool('xinput') !== undefined
-  startHook = async () => {
-    this.#isHooked = (await this.hookAvailable()) && (await this.helper.ask('keyboard.startHook').catch(() => false))
-    if (this.#isHooked) await this.#x11Keyboard().catch((error: Error) => console.warn('[keyboard]', error.message))
-    return this.#isHooked
-  }
-  modifiersHeld = () => this.helper.ask('keyboard.modifiersHeld')
-  hasReturned = () => this.helper.ask('keyboard.hasReturned')
-  async #x11Keyboard(): Promise<X11Keyboard> {
-    if (!this.#server?.isOpen)
-      this.#server = await X11Keyboard.open({
-        select: () => this.helper.ask('clipboard.select'),
-        untilFetched: async (pressKeys) => {
-          const before = await this.helper.ask('clipboard.fetches')
-          await pressKeys()
-          await this.helper.ask('clipboard.fetchedAgain', before)
-        },
-      })
-    return this.#server
-  }
-
-  async hold(atHand: () => void): Promise<HeldKeyboard | null> {
-    if (process.env.WAYLAND_DISPLAY) return null
-    const marked = new Promise<void>((resolve) => {
-      this.#onMark = () => {
-        atHand()
-        resolve()
-      }
-    })
-    const held = await (await this.#x11Keyboard()).hold()
-    const isMarked = held && (await Promise.race([marked.then(() => true), wait(MARK_MS, false)]))
-    if (isMarked) return held
-    await held?.release()
-    return null
-  }
-  pressPaste = async (keys: PasteKeys) =>
-    Boolean(process.env.WAYLAND_DISPLAY) && this.helper.ask('keyboard.pressPaste', keys)
-}
 
 class LinuxDrag extends Emitter<{ 'drag-ended': [window: DesktopWindow] }> implements Drag {
   constructor(
@@ -132,6 +71,8 @@ export function createLinuxDesktop({ updateKey, helper: ahead }: LinuxDesktopOpt
     windows.loseAll()
   })
 
+  const server = connectKeyboard(helper)
+
   return {
     app,
     windows,
@@ -139,8 +80,8 @@ export function createLinuxDesktop({ updateKey, helper: ahead }: LinuxDesktopOpt
     clipboard: new LinuxClipboard(helper),
     dialogs,
     media,
-    shortcuts: new LinuxShortcuts(helper, screen),
-    keyboard: new LinuxKeyboard(helper),
+    shortcuts: process.env.WAYLAND_DISPLAY ? new WaylandShortcuts(helper, screen) : new X11Shortcuts(helper, server),
+    keyboard: new LinuxKeyboard(helper, server),
     menus: new LinuxMenus(helper),
     drag: new LinuxDrag(helper, windows),
     secrets: new LinuxSecrets(helper),

@@ -17,6 +17,12 @@ export interface WireMenuEntry {
   submenu?: WireMenuEntry[]
 }
 
+/** A key combination in the X server's numbers; some keyboards have a key twice. */
+export interface KeyCombination {
+  codes: readonly number[]
+  modifiers: number
+}
+
 export interface HelperStart {
   /** Where pages keep what they store, and what they load twice. */
   pageStorage: string
@@ -91,6 +97,8 @@ export interface HelperOperations {
   'shortcuts.isRegistered'(accelerators: readonly string[]): boolean[]
 
   'keyboard.startHook'(): boolean
+  /** Where combinations are on this keyboard, in the X server's numbers; null for what it has not. */
+  'keyboard.find'(accelerators: readonly string[]): (KeyCombination | null)[]
   'keyboard.modifiersHeld'(): boolean
   'keyboard.hasReturned'(): boolean
   'keyboard.pressPaste'(keys: PasteKeys): PasteAnswer

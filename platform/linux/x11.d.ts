@@ -6,9 +6,12 @@ declare module 'x11' {
 
   export interface KeyEvent {
     name: string
+    /** The last request that was carried out before. */
+    seq: number
     keycode: number
     /** The modifiers that were held. */
     buttons: number
+    time: number
   }
   export interface KeyPresser {
     KeyPress: number
@@ -17,6 +20,8 @@ declare module 'x11' {
   }
   export interface Client {
     stream: Socket
+    /** The number of the last request. */
+    seq_num: number
     on(name: 'event', listener: (event: KeyEvent) => void): void
     on(name: 'error' | 'end', listener: (error?: Error) => void): void
     flush(): void
@@ -26,11 +31,35 @@ declare module 'x11' {
       window: number,
       ownerEvents: 0 | 1,
       time: number,
-      pointerMode: 0 | 1,
-      keyboardMode: 0 | 1,
+      pointerMode: number,
+      keyboardMode: number,
       answer: Answer<number>,
     ): void
     UngrabKeyboard(time: number): void
+    /** Answers at once with an error, or when something else was asked. */
+    GrabKey(
+      window: number,
+      ownerEvents: 0 | 1,
+      modifiers: number,
+      keycode: number,
+      pointerMode: number,
+      keyboardMode: number,
+      answer: (error: Error | null) => boolean,
+    ): void
+    UngrabKey(window: number, keycode: number, modifiers: number): void
+    AllowEvents(mode: number, time: number): void
+    GrabServer(): void
+    UngrabServer(): void
+    InternAtom(onlyIfExists: boolean, name: string, answer: Answer<number>): void
+    GetProperty(
+      erase: 0 | 1,
+      window: number,
+      name: number,
+      type: number,
+      offset: number,
+      length: number,
+      answer: Answer<{ data: Buffer }>,
+    ): void
     /** A bit for each key. */
     QueryKeymap(answer: Answer<Uint8Array>): void
     GetKeyboardMapping(first: number, count: number, answer: Answer<number[][]>): void

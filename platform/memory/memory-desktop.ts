@@ -148,8 +148,10 @@ class MemoryKeyboard extends Emitter<{ keydown: [key: HookedKey]; mousedown: [] 
   modifiers = false
   /** Whether the window that was in front has the keyboard back. */
   returned = true
+  /** What the window in front calls itself. */
+  inFront: string | undefined = '"editor"'
   /** Whether the system pastes for us. */
-  pastes: PasteAnswer = false
+  pastes: PasteAnswer = true
 
   constructor(readonly calls: Calls) {
     super()
@@ -160,7 +162,10 @@ class MemoryKeyboard extends Emitter<{ keydown: [key: HookedKey]; mousedown: [] 
   modifiersHeld = () => this.calls.run('keyboard.modifiersHeld', [], () => this.modifiers)
   hold = async () => null
   hasReturned = () => this.calls.run('keyboard.hasReturned', [], () => this.returned)
-  pressPaste = (keys: PasteKeys) => this.calls.run('keyboard.pressPaste', [keys], () => this.pastes)
+  hasToldAll = async () => false
+  windowInFront = async () => this.inFront
+  pressPaste = (keys: PasteKeys, erased?: number) =>
+    this.calls.run('keyboard.pressPaste', [keys, erased], () => this.pastes)
 }
 
 /** Finds an entry by its label, inside submenus too, and picks it. */

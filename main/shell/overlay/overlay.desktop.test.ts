@@ -64,7 +64,7 @@ beforeAll(async () => {
     desktop,
     events: createPageEvents(bridge, () => overlay.getOverlayWindow()),
     updates: { requestBackgroundUpdateCheck: () => {} },
-    pasteTurns: new PasteTurns(),
+    pasteTurns: new PasteTurns(desktop.keyboard),
   })
   overlay.setOverlayWindowProvider(() => {
     const window = overlay.createOverlayWindow(SETTINGS)

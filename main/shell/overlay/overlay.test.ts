@@ -28,7 +28,12 @@ function setUp(platform: NodeJS.Platform = 'linux') {
   const desktop = createMemoryDesktop({ info: { platform } })
   const toOverlay = vi.fn()
   const updates = { requestBackgroundUpdateCheck: vi.fn() }
-  const overlay = createOverlay({ desktop, events: { toOverlay }, updates, pasteTurns: new PasteTurns() })
+  const overlay = createOverlay({
+    desktop,
+    events: { toOverlay },
+    updates,
+    pasteTurns: new PasteTurns(desktop.keyboard),
+  })
   overlay.setOverlayWindowProvider(() => {
     const window = overlay.createOverlayWindow(SETTINGS)
     void window.loadUrl('http://localhost/')

@@ -11,14 +11,16 @@ const ASKED_MS = 2000
 const NOTICE_EVERY_MS = 60_000
 const TRUST_POLL_MS = 800
 const TRUST_GIVE_UP_MS = 120_000
-const LINUX_TOOL_MS = 1500
+const WTYPE_MS = 1500
+/** How long the program in front may take to fetch what it was told to paste, where nobody tells when it has. */
+const FETCH_MS = 150
 /** A key still held down would turn the paste into another shortcut, our own among them. */
 const HELD_KEYS_STEP_MS = 25
 const HELD_KEYS_MS = 5000
 
-/** Parts of what the windows of terminals call themselves. */
+/** Parts of what the windows of terminals call themselves, and of editors to which Ctrl+V means what it does there. */
 const TERMINALS =
-  /term|konsole|kitty|alacritty|rxvt|tilix|guake|yakuake|ptyxis|ghostty|sakura|tilda|kgx|\.console"|"foot|"st(?:-|")/i
+  /term|konsole|kitty|alacritty|rxvt|tilix|guake|yakuake|ptyxis|ghostty|sakura|tilda|kgx|\.console"|"foot|"st(?:-|")|"emacs|"gvim/i
 
 const HINTS: Partial<Record<NodeJS.Platform, string>> = {
   darwin:
@@ -26,18 +28,16 @@ const HINTS: Partial<Record<NodeJS.Platform, string>> = {
 }
 
 /**
- * What helps on a Linux desktop. The large Wayland desktops press keys themselves, if their user lets them: GNOME asks that
- * in words which name no keys.
+ * What helps under Wayland. The large desktops press keys themselves, if their user lets them: GNOME asks that in words
+ * which name no keys.
  */
-function linuxHint({ WAYLAND_DISPLAY, XDG_CURRENT_DESKTOP = '' } = process.env): string {
+function waylandHint({ XDG_CURRENT_DESKTOP = '' } = process.env): string {
   const isGnome = /GNOME/i.test(XDG_CURRENT_DESKTOP)
   const isLarge = isGnome || /KDE/i.test(XDG_CURRENT_DESKTOP)
   const where = isGnome ? ' Switch on “Allow Remote Interaction” in its window “Remote Desktop”.' : ''
-  const need = !WAYLAND_DISPLAY
-    ? 'Auto-paste needs xdotool installed.'
-    : isLarge
-      ? `Auto-paste needs your permission to press keys: your desktop asks for it, at the latest after the next start of Vellumate.${where}`
-      : 'Auto-paste needs wtype installed.'
+  const need = isLarge
+    ? `Auto-paste needs your permission to press keys: your desktop asks for it, at the latest after the next start of Vellumate.${where}`
+    : 'Auto-paste needs wtype installed.'
   return `${need} Your clip is on the clipboard: press Ctrl+V.`
 }
 
@@ -66,7 +66,6 @@ const WTYPE: Record<PasteKeys, string[]> = {
   'Control+V': ['-M', 'ctrl', '-k', 'v', '-m', 'ctrl', '-k', 'VoidSymbol'],
   'Shift+Insert': ['-M', 'shift', '-k', 'Insert', '-m', 'shift', '-k', 'VoidSymbol'],
 }
-const XDOTOOL: Record<PasteKeys, string> = { 'Control+V': 'ctrl+v', 'Shift+Insert': 'shift+Insert' }
 
 const POWERSHELL = ['-NoProfile', '-NonInteractive', '-ExecutionPolicy', 'Bypass', '-Command']
 const sendKeys = (sleepMs: number, keys: string) => [
@@ -80,7 +79,7 @@ const MAC_PANES = [
 ] as const
 
 export interface PasteAutomationDeps {
-  desktop: Pick<Desktop, 'app' | 'clipboard' | 'dialogs' | 'keyboard' | 'screen'>
+  desktop: Pick<Desktop, 'app' | 'clipboard' | 'dialogs' | 'keyboard'>
   events: PageEvents
   tools?: Tools
 }
@@ -89,28 +88,11 @@ export type PasteAutomation = ReturnType<typeof createPasteAutomation>
 
 /** Keystrokes into the program in front. */
 export function createPasteAutomation({ desktop, events, tools = systemTools }: PasteAutomationDeps) {
-  const { app, clipboard, dialogs, keyboard, screen } = desktop
+  const { app, clipboard, dialogs, keyboard } = desktop
   const { platform, run } = tools
   let lastNoticeAt = 0
   let lastAnswerAt = 0
   let trustPoll: NodeJS.Timeout | undefined
-
-  async function isX11WindowInFront(): Promise<boolean> {
-    // In front of a native window some desktops name another, without a title, that nobody sees.
-    const { stdout } = await run('xdotool', ['getactivewindow', 'getwindowname'], { limit: LINUX_TOOL_MS })
-    return stdout.toString('utf8').trim() !== ''
-  }
-
-  /** What the window in front calls itself, in quotation marks; undefined where the desktop tells nobody. */
-  async function nameInFront(): Promise<string | undefined> {
-    if (process.env.WAYLAND_DISPLAY) {
-      const front = await screen.activeWindow()
-      return front ? `"${front.program}"` : undefined
-    }
-    // Asked over a socket, as here, bash would read the user's own set-up first: that can take seconds.
-    const ask = ['--norc', '-c', 'xprop -id "$(xdotool getactivewindow)" WM_CLASS 2>/dev/null']
-    return (await run('bash', ask, { limit: LINUX_TOOL_MS })).stdout.toString('utf8')
-  }
 
   /**
    * Whether to paste for a terminal. It takes Ctrl+V for a character and pastes what is selected on Shift+Insert, so the
@@ -119,18 +101,20 @@ export function createPasteAutomation({ desktop, events, tools = systemTools }: 
    */
   async function prepareTerminal(): Promise<boolean> {
     if (platform !== 'linux') return false
-    const name = await nameInFront()
+    const name = await keyboard.windowInFront()
     if (name !== undefined && !TERMINALS.test(name)) return false
     const isText = await clipboard.select().catch(() => false)
     return name !== undefined || isText
   }
+
+  const pasteKeys = async (): Promise<PasteKeys> => ((await prepareTerminal()) ? 'Shift+Insert' : 'Control+V')
 
   async function pressByDesktop(keys: PasteKeys): Promise<boolean> {
     const end = Date.now() + HELD_KEYS_MS
     let answer: PasteAnswer
     do {
       const began = Date.now()
-      answer = await keyboard.pressPaste(keys).catch(() => false)
+      answer = await keyboard.pressPaste(keys)
       if (Date.now() - began > ASKED_MS) lastAnswerAt = Date.now()
     } while (answer === 'held' && Date.now() < end)
     if (answer === 'outdated') notifyPasteFailed(LATE_HINT)
@@ -147,48 +131,42 @@ export function createPasteAutomation({ desktop, events, tools = systemTools }: 
     return true
   }
 
-  async function pressPasteKeys(areKeysHeld: boolean): Promise<boolean> {
+  async function pressPasteKeys(): Promise<boolean> {
     if (platform === 'darwin')
       return (await run('/usr/bin/osascript', ['-l', 'JavaScript', '-e', MAC_PASTE], { limit: 3500 })).ok
+    await waitForFreeKeys()
     if (platform === 'win32') return (await run('powershell.exe', sendKeys(120, '^v'), { limit: 2500 })).ok
-    // Lifts the held keys for the moment. Let go of in that very moment they would stay down, so it is the last resort.
-    const lifting = areKeysHeld ? ['--clearmodifiers'] : []
-    const keys: PasteKeys = (await prepareTerminal()) ? 'Shift+Insert' : 'Control+V'
-    const byX11 = async () => (await run('xdotool', ['key', ...lifting, XDOTOOL[keys]], { limit: LINUX_TOOL_MS })).ok
-    const byWayland = async () => (await run('wtype', WTYPE[keys], { limit: LINUX_TOOL_MS })).ok
-    // Under Wayland xdotool answers that all is well also when it reaches no window.
-    const ways = process.env.WAYLAND_DISPLAY
-      ? [byWayland, () => pressByDesktop(keys), async () => (await isX11WindowInFront()) && byX11()]
-      : [byX11, byWayland]
-    for (const press of ways) if (await press()) return true
-    console.warn(
-      '[paste-automation] Linux auto-paste needs xdotool (X11) or wtype (Wayland) installed; item was still copied to the clipboard.',
-    )
-    return false
+    const keys = await pasteKeys()
+    return (await run('wtype', WTYPE[keys], { limit: WTYPE_MS })).ok || pressByDesktop(keys)
   }
 
-  /** Waits until the user has let go of the shortcut; true when keys are still held. */
-  async function waitForFreeKeys(): Promise<boolean> {
-    if (platform === 'darwin') return false // The script does it by itself.
-    const end = Date.now() + HELD_KEYS_MS
-    while (await keyboard.modifiersHeld().catch(() => false)) {
-      if (Date.now() > end) return true
-      await wait(HELD_KEYS_STEP_MS)
+  /** Waits until the user has let go of the shortcut. */
+  async function waitForFreeKeys(): Promise<void> {
+    for (const end = Date.now() + HELD_KEYS_MS; Date.now() < end; await wait(HELD_KEYS_STEP_MS))
+      if (!(await keyboard.modifiersHeld().catch(() => false))) return
+  }
+
+  async function paste(erased: number): Promise<void> {
+    let reason = ''
+    try {
+      // The X server's keyboard does all in one go, whatever keys are held, and hears when the program in front is done.
+      if (platform === 'linux' && !process.env.WAYLAND_DISPLAY)
+        return void (await keyboard.pressPaste(await pasteKeys(), erased))
+      await simulateBackspaces(erased)
+      if (await pressPasteKeys()) return void (await wait(FETCH_MS))
+    } catch (error) {
+      reason = `: ${(error as Error).message}`
     }
-    return false
-  }
-
-  async function paste(): Promise<void> {
-    if (await pressPasteKeys(await waitForFreeKeys())) return
-    overlayLog('simulatePaste failed: the keystroke could not be sent')
-    notifyPasteFailed()
+    overlayLog(`simulatePaste failed${reason}`)
+    console.warn(`[paste-automation] the paste keys could not be pressed${reason}; the clip is on the clipboard`)
+    notifyPasteFailed(reason && `Auto-paste failed${reason}. Your clip is on the clipboard: press Ctrl+V.`)
   }
 
   /**
-   * Settles, and never fails, when the keys have been sent or nothing could be done. `isElsewhere`: the paste is meant
-   * for another program than ours.
+   * Pastes in the place of the last characters. Settles, and never fails, when the program in front had time to fetch what
+   * it shall paste, or nothing could be done. `isElsewhere`: the paste is meant for another program than ours.
    */
-  async function simulatePaste({ isElsewhere = false } = {}): Promise<void> {
+  async function simulatePaste({ isElsewhere = false, erased = 0 } = {}): Promise<void> {
     if (isElsewhere && !(await keyboard.hasReturned().catch(() => true))) {
       overlayLog('simulatePaste skipped: the window that was in front did not get the keyboard back')
       notifyPasteFailed(NOT_RETURNED_HINT)
@@ -199,7 +177,7 @@ export function createPasteAutomation({ desktop, events, tools = systemTools }: 
       notifyPasteFailed()
       return
     }
-    if (platform === 'darwin' || platform === 'win32' || platform === 'linux') await paste()
+    if (platform === 'darwin' || platform === 'win32' || platform === 'linux') await paste(erased)
   }
 
   async function simulateBackspaces(count: number): Promise<void> {
@@ -208,13 +186,13 @@ export function createPasteAutomation({ desktop, events, tools = systemTools }: 
     const script = `tell application "System Events" to repeat ${times} times\nkeystroke (ASCII character 127)\nend repeat`
     if (platform === 'darwin') await run('/usr/bin/osascript', ['-e', script], { limit: 2500 })
     else if (platform === 'win32') await run('powershell.exe', sendKeys(80, `{BACKSPACE ${times}}`), { limit: 3000 })
-    else await run('xdotool', ['key', '--repeat', times, 'BackSpace'], { limit: 2000 })
   }
 
-  function notifyPasteFailed(hint = platform === 'linux' ? linuxHint() : (HINTS[platform] ?? OTHER_HINT)): void {
+  function notifyPasteFailed(reason = ''): void {
     const now = Date.now()
     if (now - lastNoticeAt < NOTICE_EVERY_MS) return
     lastNoticeAt = now
+    const hint = reason || (process.env.WAYLAND_DISPLAY ? waylandHint() : (HINTS[platform] ?? OTHER_HINT))
     events.toOverlay('paste:failed', hint)
     if (dialogs.noticesSupported) void dialogs.notify({ title: 'Vellumate — auto-paste failed', body: hint })
   }
@@ -256,8 +234,6 @@ export function createPasteAutomation({ desktop, events, tools = systemTools }: 
   return {
     simulatePaste,
     isOutdated,
-    simulateBackspaces,
-    prepareTerminal,
     notifyPasteFailed,
     openMacAccessibilitySettings,
     requestMacAccessibilityPermission,

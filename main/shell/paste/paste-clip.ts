@@ -12,8 +12,6 @@ import type { RemoteCopies } from './remote-copies.ts'
 const AFTER_HIDE_MS = 300
 /** The user is still letting go of the shortcut. */
 const AFTER_SHORTCUT_MS = 200
-/** How long the program in front may take to fetch what it was told to paste. */
-const FETCH_MS = 150
 
 export type PasteDeps = Pick<
   CoreServices,
@@ -26,7 +24,6 @@ async function pressPaste({ overlay, pasteAutomation }: Pick<PasteDeps, 'overlay
   if (isShown) overlay.hideOverlay()
   await wait(isShown ? AFTER_HIDE_MS : AFTER_SHORTCUT_MS)
   await pasteAutomation.simulatePaste({ isElsewhere: isShown })
-  await wait(FETCH_MS)
 }
 
 interface PasteTurn<Written> {

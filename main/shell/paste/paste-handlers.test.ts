@@ -38,7 +38,7 @@ function shell() {
     sharing: createShareSync({ syncEngine, library }),
     overlay: overlay as unknown as Overlay,
     pasteAutomation: pasteAutomation as never,
-    pasteTurns: new PasteTurns(),
+    pasteTurns: new PasteTurns(desktop.keyboard),
     currentClip: new CurrentClip(),
     remoteCopies: { noteLocalCopy: vi.fn() },
   }

@@ -5,6 +5,7 @@ import { emptyDataFolder } from '../../../test/data-folder.ts'
 import { SharedClipboard } from '../../capture/clipboard/shared-clipboard.ts'
 import { updateSettings } from '../../core/settings-store.ts'
 import { TriggerBuffer } from './expansion-triggers.ts'
+import { PasteTurns } from './paste-turns.ts'
 import { createTextExpansion } from './text-expansion.ts'
 
 emptyDataFolder()
@@ -38,14 +39,11 @@ beforeEach(() => {
 
 async function typeInto(text: string, between?: (desktop: ReturnType<typeof createMemoryDesktop>) => void) {
   const desktop = createMemoryDesktop()
-  const pasteAutomation = {
-    simulateBackspaces: vi.fn(async () => {}),
-    simulatePaste: vi.fn(),
-    prepareTerminal: async () => false,
-  }
+  const pasteAutomation = { simulatePaste: vi.fn() }
   const library = { listSnippets: () => snippets.map((snippet) => ({ ...snippet, id: '', name: '' }) as never) }
   const clipboard = new SharedClipboard(desktop.clipboard)
-  createTextExpansion({ desktop, library, clipboard, pasteAutomation }).syncTextExpansion()
+  const pasteTurns = new PasteTurns(desktop.keyboard)
+  createTextExpansion({ desktop, library, clipboard, pasteAutomation, pasteTurns }).syncTextExpansion()
   await until(() => expect(desktop.calls.made.some(({ name }) => name.endsWith('startHook'))).toBe(true))
   const modifiers = { shift: false, control: false, alt: false, meta: false, isOurs: false }
   for (const character of text) {
@@ -57,8 +55,7 @@ async function typeInto(text: string, between?: (desktop: ReturnType<typeof crea
 
 it('erases the trigger with its end and pastes the body with it', async () => {
   const { desktop, pasteAutomation } = await typeInto('sij\bg ')
-  await until(() => expect(pasteAutomation.simulatePaste).toHaveBeenCalled())
-  expect(pasteAutomation.simulateBackspaces).toHaveBeenCalledWith(4)
+  await until(() => expect(pasteAutomation.simulatePaste).toHaveBeenCalledWith({ erased: 4 }))
   const snapshot = await desktop.clipboard.snapshot()
   await desktop.clipboard.load(snapshot, ['text/plain'])
   expect(snapshot.text()).toBe('Best regards ')
@@ -73,11 +70,11 @@ it('leaves alone what is typed into our own windows, or on a keyboard of another
   for (const letter of 'sig ')
     desktop.keyboard.emit('keydown', { ...key, code: LETTERS[letter]!, character: letter, isOurs: true })
   await new Promise((resolve) => setTimeout(resolve, 20))
-  expect(pasteAutomation.simulateBackspaces).not.toHaveBeenCalled()
+  expect(pasteAutomation.simulatePaste).not.toHaveBeenCalled()
 })
 
 it('forgets what was typed before a click', async () => {
   const { pasteAutomation } = await typeInto('sig ', (desktop) => desktop.keyboard.emit('mousedown'))
   await new Promise((resolve) => setTimeout(resolve, 20))
-  expect(pasteAutomation.simulateBackspaces).not.toHaveBeenCalled()
+  expect(pasteAutomation.simulatePaste).not.toHaveBeenCalled()
 })

@@ -8,9 +8,10 @@ import { getSettings } from '../../core/settings-store.ts'
 import type { ClipboardDatabase } from '../../library/clipboard-database.ts'
 import { characterOf, TriggerBuffer } from './expansion-triggers.ts'
 import type { PasteAutomation } from './paste-automation.ts'
+import type { PasteTurns } from './paste-turns.ts'
 
 const IDLE_RESET_MS = 10_000
-/** Our own keystrokes come back through the hook for a moment. */
+/** Where keys cannot be held, our own come back through the hook for a moment. */
 const DEAF_AFTER_PASTE_MS = 250
 
 const BACKSPACE = 14
@@ -35,7 +36,8 @@ export interface TextExpansionDeps {
   desktop: Pick<Desktop, 'keyboard'>
   library: Pick<ClipboardDatabase, 'listSnippets'>
   clipboard: SharedClipboard
-  pasteAutomation: Pick<PasteAutomation, 'simulatePaste' | 'simulateBackspaces' | 'prepareTerminal'>
+  pasteAutomation: Pick<PasteAutomation, 'simulatePaste'>
+  pasteTurns: PasteTurns
 }
 
 export type TextExpansion = ReturnType<typeof createTextExpansion>
@@ -55,28 +57,13 @@ export function createTextExpansion(deps: TextExpansionDeps) {
 
   /** Puts the snippet in the place of its trigger and of what was typed behind it, which it brings along. */
   async function replaceTrigger(trigger: string, text: string): Promise<void> {
-    const { clipboard, pasteAutomation } = deps
-    let heard = 0
-    const held = await keyboard
-      .hold(() => (heard = typedOn.length))
-      .catch((error: Error) => {
-        console.warn('[text-expansion] typed keys cannot be held back:', error.message)
-        return null
-      })
-    try {
-      const behind = held ? textOfKeys(typedOn.slice(0, heard - held.unseen)) : ''
-      if (behind === null) return
-      await writeToClipboard(clipboard, { type: 'text', content: text + behind }, { plainTextOnly: true })
-      isDeaf = true
-      const count = trigger.length + 1 + behind.length
-      if (held) await held.replaceTyped(count, await pasteAutomation.prepareTerminal())
-      else {
-        await pasteAutomation.simulateBackspaces(count)
-        await pasteAutomation.simulatePaste()
-      }
-    } finally {
-      await held?.release()
-    }
+    const isHeld = await keyboard.hasToldAll()
+    const behind = isHeld ? textOfKeys(typedOn) : ''
+    if (behind === null) return
+    await writeToClipboard(deps.clipboard, { type: 'text', content: text + behind }, { plainTextOnly: true })
+    isDeaf = !isHeld
+    await deps.pasteAutomation.simulatePaste({ erased: trigger.length + 1 + behind.length })
+    if (isDeaf) await wait(DEAF_AFTER_PASTE_MS)
   }
 
   async function expand(terminator: string): Promise<void> {
@@ -86,15 +73,17 @@ export function createTextExpansion(deps: TextExpansionDeps) {
     const text = terminator === '\t' ? found.body : found.body + terminator
     typedOn = []
     isExpanding = true
-    try {
-      await deps.clipboard.runExclusively(() => replaceTrigger(found.trigger, text))
-      if (isDeaf) await wait(DEAF_AFTER_PASTE_MS)
-    } catch (error) {
-      recordError('text-expansion:expand', error)
-    } finally {
-      isExpanding = isDeaf = false
-      buffer.clear()
-    }
+    await deps.pasteTurns.run(async () => {
+      try {
+        await deps.clipboard.runExclusively(() => replaceTrigger(found.trigger, text))
+      } catch (error) {
+        recordError('text-expansion:expand', error)
+      } finally {
+        // What is passed on afterwards may end in a trigger, too.
+        isExpanding = isDeaf = false
+        buffer.clear()
+      }
+    })
   }
 
   function handleKey(key: HookedKey, now = performance.now()): void {

@@ -33,7 +33,7 @@ it('opens and hides the shelf at a second start, but leaves the first steps in v
   const desktop = createMemoryDesktop()
   const events = { toOverlay: vi.fn() }
   const updates = { requestBackgroundUpdateCheck: vi.fn() }
-  const overlay = createOverlay({ desktop, events, updates, pasteTurns: new PasteTurns() })
+  const overlay = createOverlay({ desktop, events, updates, pasteTurns: new PasteTurns(desktop.keyboard) })
   overlay.setOverlayWindowProvider(() => overlay.createOverlayWindow(DEFAULT_SETTINGS))
   answerLaunches(desktop, { overlay } as never)
   for (const [hasOnboarded, isThereAfterwards] of [

@@ -38,7 +38,7 @@ import { createUpdateChecker } from '../update-checker.ts'
 export function createServices(desktop: Desktop, bridge: Bridge, library: ClipboardDatabase): CoreServices {
   const updates = createUpdateChecker({ desktop })
   const events = createPageEvents(bridge, () => overlay.getOverlayWindow())
-  const pasteTurns = new PasteTurns()
+  const pasteTurns = new PasteTurns(desktop.keyboard)
   const overlay = createOverlay({ desktop, events, updates, pasteTurns })
   const settingsWindow = createSettingsWindow({ desktop, events })
   const shortcuts = createGlobalShortcuts({ desktop, overlay })
@@ -95,7 +95,7 @@ export function createServices(desktop: Desktop, bridge: Bridge, library: Clipbo
     screenRecordingWatcher: new ScreenRecordingWatcher(),
     pasteHandlers: createPasteHandlers(common),
     pasteQueue: createPasteQueue(foregroundPaste),
-    expansion: createTextExpansion({ desktop, library, clipboard, pasteAutomation }),
+    expansion: createTextExpansion(common),
     backfillCaptionMetadataToCloud: createCaptionBackfill({ library, syncEngine, events }),
     syncTrayVisibility: (show) => (show ? tray.createTray() : tray.destroyTray()),
   }

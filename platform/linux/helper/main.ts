@@ -16,9 +16,9 @@ import { findLayers } from './layers.ts'
 import { menuOperations } from './menus.ts'
 import { openPageContext, spareGraphics } from './page-context.ts'
 import { introduce } from './portal.ts'
+import { shortcutOperations } from './portal-shortcuts.ts'
 import { isWayland, look, systemPrefersDark, watchScreen } from './screen.ts'
 import { secretOperations } from './secrets.ts'
-import { releaseShortcuts, shortcutOperations, startShortcuts } from './shortcuts.ts'
 import { closeWindows, windowOfView, windowOperations } from './windows.ts'
 import { findWorkplace } from './workplace.ts'
 
@@ -32,7 +32,6 @@ async function start(wish: HelperStart): Promise<HelperFacts> {
   watchScreen()
   watchClipboard()
   watchActiveWindow()
-  startShortcuts()
   await introduce()
   const [systemDark, noticesSupported] = await Promise.all([systemPrefersDark(), watchNotices()])
   const gtk = [Gtk.get_major_version(), Gtk.get_minor_version(), Gtk.get_micro_version()]
@@ -53,11 +52,10 @@ function switchToXServer(): void {
 
 let ending = false
 
-/** Keys, windows and clipboard go back to the user first: a new start may wait for them. */
+/** Windows and clipboard go back to the user first: a new start may wait for them. */
 async function end(): Promise<void> {
   if (ending) return
   ending = true
-  releaseShortcuts()
   closeWindows()
   await leaveClipboard()
   Gtk.main_quit()

@@ -1,5 +1,7 @@
 import GLib from 'gi://GLib?version=2.0'
 import { parseAccelerator } from '../../accelerators.ts'
+import type { HelperOperations } from '../protocol.ts'
+import type { Served } from '../wire.ts'
 import { callBus } from './bus.ts'
 import { core } from './core.ts'
 import { explain } from './dialogs.ts'
@@ -170,9 +172,7 @@ function gather(): void {
   }, GATHER_MS)
 }
 
-export const portalLendsKeys = () => portal.exists()
-
-export async function registerAtPortal(accelerator: string, purpose: string): Promise<boolean> {
+async function register(accelerator: string, purpose: string): Promise<boolean> {
   const combination = parseAccelerator(accelerator, false)
   // The user is shown all of them: the keypad's would only repeat the digits'.
   if (!combination || combination.key.startsWith('num') || !(await portal.exists())) return false
@@ -181,9 +181,15 @@ export async function registerAtPortal(accelerator: string, purpose: string): Pr
   return true
 }
 
-export function unregisterAtPortal(accelerators: readonly string[]): void {
+function unregister(accelerators: readonly string[]): void {
   for (const accelerator of accelerators) wanted.delete(accelerator)
   gather()
 }
 
-export const isHeldAtPortal = (accelerator: string) => wanted.has(accelerator)
+/** Under Wayland only the desktop itself can lend keys. */
+export const shortcutOperations = {
+  'shortcuts.areLent': () => portal.exists(),
+  'shortcuts.register': register,
+  'shortcuts.unregister': unregister,
+  'shortcuts.isRegistered': (accelerators) => accelerators.map((accelerator) => wanted.has(accelerator)),
+} satisfies Served<HelperOperations>

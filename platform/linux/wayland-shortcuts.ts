@@ -3,7 +3,8 @@ import type { Shortcuts } from '../shortcuts.ts'
 import type { HelperProcess } from './helper-process.ts'
 import type { LinuxScreen } from './linux-screen.ts'
 
-export class LinuxShortcuts extends Emitter<{ pressed: [accelerator: string, time: number] }> implements Shortcuts {
+/** The shortcuts that the desktop lends. */
+export class WaylandShortcuts extends Emitter<{ pressed: [accelerator: string, time: number] }> implements Shortcuts {
   /** To be held again by a new helper, each with its purpose. */
   readonly #held = new Map<string, string>()
 

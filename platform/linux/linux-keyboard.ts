@@ -1,0 +1,97 @@
+import { setTimeout as wait } from 'node:timers/promises'
+import { Emitter } from '../events.ts'
+import type { HeldKeyboard, HookedKey, Keyboard, PasteAnswer, PasteKeys } from '../keyboard.ts'
+import type { HelperProcess } from './helper-process.ts'
+import { findTool } from './spawn-helper.ts'
+import { HELD_MARK, PASSED_ON_MARK, X11Keyboard } from './x11-keyboard.ts'
+
+/** As the hook reports the keys without characters. */
+const hookCode = (keycode: number) => 3584 + keycode - 8
+/** News of typed keys goes through some hands. */
+const MARK_MS = 1000
+
+/** One connection for everything that has to do with keys; a lost one is made again. */
+export function connectKeyboard(helper: HelperProcess): () => Promise<X11Keyboard> {
+  let server: Promise<X11Keyboard> | undefined
+  const offered = {
+    select: () => helper.ask('clipboard.select'),
+    untilFetched: async (pressKeys: () => Promise<void>) => {
+      const before = await helper.ask('clipboard.fetches')
+      await pressKeys()
+      await helper.ask('clipboard.fetchedAgain', before)
+    },
+  }
+  const forget = () => (server = undefined)
+  return () => {
+    if (!server) {
+      server = X11Keyboard.open(offered, forget)
+      server.catch(forget)
+    }
+    return server
+  }
+}
+
+export class LinuxKeyboard extends Emitter<{ keydown: [key: HookedKey]; mousedown: [] }> implements Keyboard {
+  #isHooked = false
+  /** Keys that are held back come once more when they are passed on. */
+  #isHeld = false
+  #onMark = () => {}
+
+  constructor(
+    readonly helper: HelperProcess,
+    readonly server: () => Promise<X11Keyboard>,
+  ) {
+    super()
+    helper.onRestart(() => this.#isHooked && void this.startHook())
+    helper.serve({
+      'keyboard.keydown': (key) => this.#hear(key),
+      'keyboard.mousedown': () => this.emit('mousedown'),
+    })
+  }
+
+  #hear(key: HookedKey): void {
+    const isMark = key.code === hookCode(HELD_MARK)
+    if (isMark || key.code === hookCode(PASSED_ON_MARK)) this.#isHeld = isMark
+    else if (!this.#isHeld) this.emit('keydown', key)
+    if (isMark) this.#onMark()
+  }
+
+  /** Under Wayland the X server hears only the keys of its own programs. */
+  hookAvailable = async () => !process.env.WAYLAND_DISPLAY && findTool('xinput') !== undefined
+
+  startHook = async () => {
+    this.#isHooked = (await this.hookAvailable()) && (await this.helper.ask('keyboard.startHook').catch(() => false))
+    this.#isHeld = false
+    if (this.#isHooked) (await this.server()).isHeard = true
+    return this.#isHooked
+  }
+
+  modifiersHeld = () => this.helper.ask('keyboard.modifiersHeld')
+  hasReturned = () => this.helper.ask('keyboard.hasReturned')
+
+  async hold(): Promise<HeldKeyboard | null> {
+    return process.env.WAYLAND_DISPLAY ? null : (await this.server()).hold()
+  }
+
+  async hasToldAll(): Promise<boolean> {
+    if (this.#isHeld || !this.#isHooked) return this.#isHeld
+    return Promise.race([new Promise<true>((tell) => (this.#onMark = () => tell(true))), wait(MARK_MS, false)])
+  }
+
+  async windowInFront(): Promise<string | undefined> {
+    if (!process.env.WAYLAND_DISPLAY) return (await this.server()).windowInFront()
+    const front = await this.helper.ask('screen.activeWindow').catch(() => null)
+    return front ? `"${front.program}"` : undefined
+  }
+
+  /** Where a Wayland desktop presses no keys for programs, the windows of its X server can still be reached. */
+  async pressPaste(keys: PasteKeys, erased?: number): Promise<PasteAnswer> {
+    if (process.env.WAYLAND_DISPLAY) {
+      const answer = await this.helper.ask('keyboard.pressPaste', keys).catch(() => false)
+      const server = answer ? undefined : await this.server().catch(() => undefined)
+      if (!(await server?.windowInFront())) return answer
+    }
+    await (await this.server()).paste(keys, erased)
+    return true
+  }
+}
