@@ -41,6 +41,7 @@ export class PageCore {
   clips: ClipboardListItem[]
   settings: AppSettings
   collections: Collection[]
+  private beforeDeletion: Collection[] = []
   /** Every request and message of the page, in order. */
   readonly calls: { channel: string; args: unknown[] }[] = []
   answers: Partial<Answers>
@@ -118,8 +119,13 @@ export class PageCore {
     },
     'collections:rename': (id, name) => this.changeCollection(id, { name }),
     'collections:setEnabled': (id, enabled) => this.changeCollection(id, { enabled }),
-    'collections:delete': (id) => {
+    'collections:deleteWithUndo': (id) => {
+      this.beforeDeletion = this.collections
       this.collections = this.collections.filter((one) => one.id !== id)
+      return true
+    },
+    'collections:undoDelete': () => {
+      this.collections = this.beforeDeletion
       return true
     },
     'collections:reorder': (ids) => {

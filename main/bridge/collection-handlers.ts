@@ -11,6 +11,9 @@ import type { CoreServices } from '../services/core-services.ts'
 import { keepSharedClip } from '../sharing/keep-shared-clip.ts'
 import type { RequestHandlers } from './bridge-transport.ts'
 
+/** Well over the five seconds for which the shelf offers the way back. */
+const UNDO_MS = 8000
+
 type CollectionServices = Pick<CoreServices, 'events' | 'library' | 'overlay' | 'sharing' | 'syncEngine'>
 
 export function collectionHandlers({ events, library, overlay, sharing, syncEngine }: CollectionServices) {
@@ -44,6 +47,22 @@ export function collectionHandlers({ events, library, overlay, sharing, syncEngi
     return true
   }
 
+  function deleteForGood(id: string): void {
+    const collection = find(id)
+    library.deleteCollection(id)
+    if (collection && !collection.isSystem) void syncEngine.deleteCollectionConfig(id)
+  }
+
+  let undoTimer: NodeJS.Timeout | undefined
+  function endUndo(): void {
+    clearTimeout(undoTimer)
+    const id = library.plannedCollection()
+    library.planCollectionDelete('')
+    if (id) deleteForGood(id)
+  }
+  // The program ended while it could still be taken back.
+  endUndo()
+
   return {
     'collections:list': () => {
       const own = library.getCollections()
@@ -75,10 +94,19 @@ export function collectionHandlers({ events, library, overlay, sharing, syncEngi
       return pushIfThere(id)
     },
     'collections:delete': (asking, id) => {
-      const collection = find(id)
-      library.deleteCollection(id)
+      deleteForGood(id)
       tellShelf(asking)
-      if (collection && !collection.isSystem) void syncEngine.deleteCollectionConfig(id)
+      return true
+    },
+    'collections:deleteWithUndo': (_asking, id) => {
+      endUndo()
+      library.planCollectionDelete(id)
+      undoTimer = setTimeout(endUndo, UNDO_MS).unref()
+      return true
+    },
+    'collections:undoDelete': () => {
+      clearTimeout(undoTimer)
+      library.planCollectionDelete('')
       return true
     },
     'collections:reorder': (_asking, ids) => {

@@ -94,6 +94,7 @@ const ARGUMENTS: ArgumentReaders = {
   'collections:setEnabled': [text, flag],
   'collections:rename': [text, text],
   'collections:delete': [text],
+  'collections:deleteWithUndo': [text],
   'collections:reorder': [texts],
   'collections:addItem': [text, text],
   'collections:removeItem': [text, text],

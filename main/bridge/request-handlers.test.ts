@@ -77,6 +77,31 @@ it('keeps the order of collections, the system’s own, and what other people sh
   expect(core.library.getCollectionIds(id)).toEqual([])
 })
 
+it('leaves a deleted collection as it is, here and in the account, while that can be undone', async () => {
+  vi.useFakeTimers()
+  const [a, b] = [await core.ask('collections:create', 'A'), await core.ask('collections:create', 'B')]
+  await core.ask('collections:addItem', a.id, add('in it'))
+  const before = await core.ask('collections:list')
+  const forgotten = vi.spyOn(core.syncEngine, 'deleteCollectionConfig')
+  const listed = async () => (await core.ask('collections:list')).map(({ id }) => id)
+
+  await core.ask('collections:deleteWithUndo', a.id)
+  expect(await listed()).not.toContain(a.id)
+  await core.ask('collections:undoDelete')
+  vi.advanceTimersByTime(60_000)
+  expect(await core.ask('collections:list')).toEqual(before)
+  expect(forgotten).not.toHaveBeenCalled()
+
+  // A second deletion carries out the first one.
+  await core.ask('collections:deleteWithUndo', a.id)
+  await core.ask('collections:deleteWithUndo', b.id)
+  expect(forgotten.mock.calls).toEqual([[a.id]])
+  vi.advanceTimersByTime(60_000)
+  expect(forgotten.mock.calls).toEqual([[a.id], [b.id]])
+  await core.ask('collections:undoDelete')
+  expect(await listed()).toEqual(before.map(({ id }) => id).filter((id) => id !== a.id && id !== b.id))
+})
+
 it('tells the shelf of collections that the settings window changes', async () => {
   const askFromSettings = async (channel: string, ...args: unknown[]) => {
     core.told.length = 0

@@ -31,6 +31,7 @@ import * as images from './clips/image-files.ts'
 import * as thumbnails from './clips/lazy-thumbnails.ts'
 import * as memberships from './collections/memberships.ts'
 import { onFilesErased } from './deletion/erase-clips.ts'
+import { planCollectionDelete, plannedCollection } from './collections/planned-collection.ts'
 import { newestHash, planDelete, plannedDelete } from './deletion/planned-delete.ts'
 import * as bin from './deletion/recently-deleted.ts'
 import * as retention from './deletion/retention.ts'
@@ -220,6 +221,8 @@ export class ClipboardDatabase {
   readonly setCollectionEnabled = this.on(collections.setCollectionEnabled)
   readonly renameCollection = this.on(collections.renameCollection)
   readonly deleteCollection = this.on(collections.deleteCollection)
+  readonly planCollectionDelete = planCollectionDelete
+  readonly plannedCollection = plannedCollection
   readonly reorderCollections = this.on(collections.reorderCollections)
   readonly getSyncableCollections = this.on(collections.getSyncableCollections)
   readonly getManualCollections = this.on(collections.getManualCollections)

@@ -90,6 +90,8 @@ export const BRIDGE_MEMBERS = {
     setEnabled: ask('collections:setEnabled'),
     rename: ask('collections:rename'),
     delete: ask('collections:delete'),
+    deleteWithUndo: ask('collections:deleteWithUndo'),
+    undoDelete: ask('collections:undoDelete'),
     reorder: ask('collections:reorder'),
     addItem: ask('collections:addItem'),
     removeItem: ask('collections:removeItem'),

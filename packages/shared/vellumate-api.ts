@@ -274,6 +274,9 @@ export interface BridgeNamespaces {
     setEnabled: Ask<[id: string, enabled: boolean], true>
     rename: Ask<[id: string, name: string], true>
     delete: Ask<[id: string], true>
+    /** Gone from the lists at once; truly deleted a little later, unless `undoDelete` is asked for. */
+    deleteWithUndo: Ask<[id: string], true>
+    undoDelete: Ask<[], true>
     reorder: Ask<[ids: string[]], true>
     addItem: Ask<[collectionId: string, itemId: string], boolean>
     removeItem: Ask<[collectionId: string, itemId: string], true>

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { Collection, CollectionKind, SmartCollectionRule } from '../../../packages/shared/search-filters.ts'
 import { addWaitingMemberships } from './memberships.ts'
+import { plannedCollection } from './planned-collection.ts'
 import { countSmart, parseRules } from '../clips/smart-collections.ts'
 import type { Store } from '../store/store.ts'
 
@@ -30,7 +31,7 @@ const toCollection = (row: CollectionRow): Collection => ({
 export const listCollections = (store: Store): Collection[] =>
   store.all<CollectionRow>('SELECT * FROM collections ORDER BY sort_order').map(toCollection)
 
-/** Counts what a collection shows: its live clips, and those still awaited from other devices. */
+/** The collections as users see them. Each counts what it shows: its live clips, and those awaited from other devices. */
 export function getCollections(store: Store): Collection[] {
   const members = new Map(
     store
@@ -41,7 +42,9 @@ export function getCollections(store: Store): Collection[] {
       )
       .map(({ id, count }) => [id, count]),
   )
-  return listCollections(store).map((collection) => {
+  const gone = plannedCollection()
+  const shown = listCollections(store).filter(({ id }) => id !== gone)
+  return shown.map((collection) => {
     if (collection.kind === 'manual') return { ...collection, itemCount: members.get(collection.id) ?? 0 }
     if (collection.kind === 'smart' && collection.rules)
       return { ...collection, itemCount: countSmart(store, collection.rules) }

@@ -96,7 +96,7 @@ export function flushPendingDelete() {
       .catch((error: unknown) => putBack(taken, error))
   listener?.onCommitted(taken.ids)
   const { toast, setToast } = useAppStore.getState()
-  if (toast?.actionLabel === 'Undo') setToast(null)
+  if (toast?.onAction === undoDelete) setToast(null)
 }
 
 /** Brings back what was deleted last, while that is still possible. */

@@ -5,6 +5,9 @@ import { clearResultCache } from '../clips/result-cache.ts'
 
 const store = useAppStore
 
+/** The core deletes it a moment later. */
+const UNDO_MS = 5000
+
 export async function refreshCollections() {
   store.getState().setCollections(await core().collections.list())
 }
@@ -38,10 +41,18 @@ export async function restoreCollection({ id }: Collection) {
   store.getState().setSelectedCollectionId(id)
 }
 
-export async function deleteCollection({ id }: Collection) {
-  const request = core().collections.delete(id)
+export async function deleteCollection({ id, name }: Collection) {
+  const { setToast, selectedCollectionId, setSelectedCollectionId } = store.getState()
+  const { deleteWithUndo, undoDelete } = core().collections
+  const request = deleteWithUndo(id)
   leave(id)
-  await change(request)
+  if (!(await change(request))) return
+  const onAction = async () => {
+    setToast(null)
+    await change(undoDelete())
+    if (selectedCollectionId === id) setSelectedCollectionId(id)
+  }
+  setToast({ message: `Deleted “${name}”`, actionLabel: 'Undo', onAction: () => void onAction(), durationMs: UNDO_MS })
 }
 
 export const renameCollection = ({ id }: Collection, name: string) => change(core().collections.rename(id, name))

@@ -126,6 +126,8 @@ test('a collection is made, opened, renamed, hidden, brought back and deleted', 
   await item('Delete…').click()
   await expect.poll(selected).toBe('All Items')
   await expect.poll(names).not.toContain('Soups')
+  await page.getByRole('button', { name: 'Undo' }).click()
+  await expect.poll(selected).toBe('Soups')
 
   await tab('All Items').click({ button: 'right' })
   expect(await page.getByRole('menu', { name: 'All Items' }).innerText()).toBe('All Items')

@@ -125,7 +125,7 @@ function runOnClips(action: ShelfAction) {
 
 /** Runs what a key asks for; false when the key keeps its own meaning too. */
 function run(action: ShelfAction, search: HTMLInputElement | null): boolean {
-  const { settings, searchQuery, previewOpen } = store.getState()
+  const { settings, searchQuery, previewOpen, toast } = store.getState()
   switch (action.do) {
     case 'type':
       // The letter itself still goes to the field, which has the focus by then.
@@ -143,7 +143,9 @@ function run(action: ShelfAction, search: HTMLInputElement | null): boolean {
       openMenuByKey()
       return true
     case 'undo-delete':
-      undoDelete()
+      // What is offered on screen was deleted last: a clip or a collection.
+      if (toast?.actionLabel === 'Undo') toast.onAction?.()
+      else undoDelete()
       return true
     case 'ask-ai':
       if (settings?.aiEnabled && searchQuery.trim()) requestAskAi(searchQuery)
