@@ -27,11 +27,16 @@ export function applyWheelScroll(element: HTMLElement, delta: number, horizontal
 
 /** Lets the mouse wheel scroll the shelf along its layout; at either end the wheel is left to the page. */
 export function bindShelfWheelScroll(root: HTMLElement, horizontal: boolean): () => void {
+  /** Web views scroll by whole pixels: what a slow swipe leaves over at each step counts with the next one. */
+  let rest = 0
   const onWheel = (event: WheelEvent) => {
     if (!shouldHandleShelfWheel(event, horizontal)) return
     const scroller = root.querySelector<HTMLElement>('[data-scroller]') ?? root.firstElementChild
     if (!(scroller instanceof HTMLElement)) return
-    if (applyWheelScroll(scroller, wheelDeltaPixels(event, horizontal), horizontal)) event.preventDefault()
+    const way = rest + wheelDeltaPixels(event, horizontal)
+    const step = Math.trunc(way)
+    rest = way - step
+    if (step === 0 || applyWheelScroll(scroller, step, horizontal)) event.preventDefault()
   }
   root.addEventListener('wheel', onWheel, { passive: false })
   return () => root.removeEventListener('wheel', onWheel)
