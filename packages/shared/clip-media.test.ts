@@ -8,6 +8,7 @@ import {
   isPlayableVideoClip,
   isPreviewableMediaClip,
   isUncaptionedVisualForSearch,
+  fileNamesOf,
   isVideoFileClip,
   localVideoFilePath,
   type ClipMediaFields,
@@ -67,6 +68,17 @@ describe('videos', () => {
     expect(existing('/half', '/content.mp4')).toBe('/content.mp4')
     expect(localVideoFilePath(item)).toBeNull()
     expect(localVideoFilePath(clip({ content: 'no list', metadata: { paths: 7 } as never }), () => true)).toBeNull()
+  })
+
+  test('of several files the first is played, and all are named', () => {
+    const copied = (...names: string[]) => {
+      const content = JSON.stringify(names.map((name) => `/home/ann/${name}`))
+      const metadata = { fileInfos: names.slice(0, 2).map((name) => ({ name })) } as never
+      return clip({ type: 'file', content, preview: names.join(', '), metadata })
+    }
+    const mixed = copied('table.xlsx', 'cat.png', 'trip.mp4')
+    expect([isPlayableVideoClip(mixed), isPlayableVideoClip(copied('trip.mp4', 'table.xlsx'))]).toEqual([false, true])
+    expect(fileNamesOf(mixed)).toEqual(['table.xlsx', 'cat.png', 'trip.mp4'])
   })
 
   test('titles come from the best source there is', () => {

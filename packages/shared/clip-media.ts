@@ -54,12 +54,22 @@ export function clipMatchesVideoCollection(item: ClipMediaFields): boolean {
   return isVideoFileClip(item) || extractYoutubeVideoId(clipUrl(item)) !== null
 }
 
+/** Of several files, the first is the one that is played: a film behind a table is none. */
 export function isPlayableVideoClip(item: ClipMediaFields): boolean {
-  return !item.metadata.sensitive && clipMatchesVideoCollection(item)
+  if (item.metadata.sensitive || !clipMatchesVideoCollection(item)) return false
+  const name = item.type === 'file' && (firstFileName(item.metadata) || fileNamesOf(item)[0])
+  return !name || isVideoFileExtension(extensionOf(name))
 }
 
 export function isPreviewableMediaClip(item: ClipMediaFields): boolean {
-  return !item.metadata.sensitive && (item.type === 'image' || clipMatchesVideoCollection(item))
+  return isPlayableVideoClip(item) || (item.type === 'image' && !item.metadata.sensitive)
+}
+
+/** The names of a clip's files, as far as they are known. */
+export function fileNamesOf({ content, metadata }: Pick<ClipMediaFields, 'content' | 'metadata'>): string[] {
+  const paths = pathsInContent(content).filter((path) => typeof path === 'string')
+  if (paths.length > 0) return paths.map((path) => path.split(/[/\\]/).findLast(Boolean) ?? path)
+  return listOf(metadata.fileInfos).flatMap((info) => info?.name ?? [])
 }
 
 export function isHttpOrDataImage(value: string): boolean {

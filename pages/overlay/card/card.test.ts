@@ -272,6 +272,16 @@ describe('the preview', () => {
     await close()
   })
 
+  test('names the files that were copied', async () => {
+    const [text, film] = sampleCards(['log', 'video'])
+    const files = { ...film!, content: '["/home/ann/table.xlsx","/home/ann/trip.mp4"]', metadata: {} }
+    const { page, close } = await openCards({ clips: [text!, files] })
+    await page.keyboard.press('Space')
+    await page.keyboard.press('ArrowRight')
+    await expect.poll(() => page.locator('.preview-text').innerText()).toBe('table.xlsx\ntrip.mp4')
+    await close()
+  })
+
   test('never shows the film of the clip before', async () => {
     const answers: Record<string, () => void> = {}
     const { page, close } = await openCards({

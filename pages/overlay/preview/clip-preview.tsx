@@ -1,4 +1,4 @@
-import { isPlayableVideoClip, isVideoFileClip } from '../../../packages/shared/clip-media.ts'
+import { isPlayableVideoClip } from '../../../packages/shared/clip-media.ts'
 import type { ClipboardListItem } from '../../../packages/shared/clip.ts'
 import { useEffect, useId, useRef, useState } from 'react'
 import { useAppStore } from '../../store/app-store.ts'
@@ -61,13 +61,7 @@ function Preview({ item, onClose }: { item: ClipboardListItem; onClose: () => vo
   const isSecret = item.metadata.sensitive === true
   const fullImage = useFullImage(item)
   const image = !isSecret && item.type === 'image' && (fullImage || cardFacts(item).picture)
-  const view = isSecret
-    ? 'nothing'
-    : image
-      ? 'image'
-      : isPlayableVideoClip(item) || isVideoFileClip(item)
-        ? 'video'
-        : 'text'
+  const view = isSecret ? 'nothing' : image ? 'image' : isPlayableVideoClip(item) ? 'video' : 'text'
   const panel = usePanelFocus(item.id, useWholeClip(item))
   const [openedWith] = useState(item.id)
   const contentId = useId()

@@ -1,3 +1,4 @@
+import { fileNamesOf } from '../../../packages/shared/clip-media.ts'
 import type { ClipboardListItem } from '../../../packages/shared/clip.ts'
 import { Chip } from '../../ui/chip.tsx'
 import { clipKindLabel } from '../card/card-facts.ts'
@@ -7,9 +8,15 @@ import { wordsOfHtml } from '../card/html-text.ts'
 /** More than anybody reads here, and quick to draw. */
 const MAX_CHARACTERS = 20_000
 
-/** The words of a clip; markup from outside is never drawn. */
-function previewTextOf({ type, content, preview, metadata }: ClipboardListItem): string {
-  const text = type === 'html' ? metadata.plainText || wordsOfHtml(content) : content
+/** The words of a clip, or the names of its files; markup from outside is never drawn. */
+function previewTextOf(item: ClipboardListItem): string {
+  const { type, content, preview, metadata } = item
+  const text =
+    type === 'file'
+      ? fileNamesOf(item).join('\n')
+      : type === 'html'
+        ? metadata.plainText || wordsOfHtml(content)
+        : content
   // Its content may still be on the way.
   return (text || (content ? '' : preview)).slice(0, MAX_CHARACTERS)
 }
