@@ -96,6 +96,8 @@ export function cardName(item: ClipboardListItem, isMarked = false, isOnClipboar
     clipTypeLabel(item),
     said,
     item.sourceApp && `from ${item.sourceApp}`,
+    item.isPinned && 'pinned',
+    item.isFavorite && 'favorite',
     isOnClipboard && 'on the clipboard',
   ]
     .filter(Boolean)

@@ -34,6 +34,20 @@ export async function copyClip(id: string) {
   if (await showUse(core().clipboard.copy(id), 'The clip could not be copied')) copyFeedback()
 }
 
+/** What is said of a mark that a clip got or lost, since only its card shows it. */
+const MARK_NEWS = {
+  togglePin: ({ isPinned }: ClipboardItem) => (isPinned ? 'Pinned' : 'Unpinned'),
+  toggleFavorite: ({ isFavorite }: ClipboardItem) => (isFavorite ? 'Added to favorites' : 'Removed from favorites'),
+  toggleSensitive: ({ metadata }: ClipboardItem) => (metadata.sensitive ? 'Marked as sensitive' : 'Shown as normal'),
+}
+
+export async function toggleMark(id: string, toggle: keyof typeof MARK_NEWS) {
+  const clip = await core().clipboard[toggle](id)
+  if (!clip) return
+  store.getState().updateItem(clip)
+  store.getState().setToast({ message: MARK_NEWS[toggle](clip), durationMs: 1800 })
+}
+
 /** The copy is selected in place of its original. */
 export async function duplicateClip(id: string) {
   const copy = await core().clipboard.duplicate(id)

@@ -1,9 +1,17 @@
-import type { ClipboardItem, ClipboardListItem } from '../../../packages/shared/clip.ts'
+import type { ClipboardListItem } from '../../../packages/shared/clip.ts'
 import type { ClipMenuAction, ClipMenuActionName, FormatAction } from '../../../packages/shared/vellumate-api.ts'
 import { core, errorText } from '../../bridge/vellumate.ts'
 import { useAppStore, type AiResult } from '../../store/app-store.ts'
 import { runAiAction } from '../ai/ai-answers.ts'
-import { copyClip, copyTogether, duplicateClip, pasteClip, showAsUsed, writeTogether } from '../clips/clip-commands.ts'
+import {
+  copyClip,
+  copyTogether,
+  duplicateClip,
+  pasteClip,
+  showAsUsed,
+  toggleMark,
+  writeTogether,
+} from '../clips/clip-commands.ts'
 import { previewClip } from '../card/card-actions.ts'
 import { addToCollection } from '../collections/collection-commands.ts'
 import { openSettings } from '../../ui/open-settings.ts'
@@ -17,10 +25,6 @@ interface ClipMenuPanels {
 
 const store = useAppStore
 const say = (message: string, durationMs?: number) => store.getState().setToast({ message, durationMs })
-
-const showChanged = (clip: ClipboardItem | null) => {
-  if (clip) store.getState().updateItem(clip)
-}
 
 /** Writes the clip to the clipboard in another form; false when that failed, which is said. */
 async function copyAs(id: string, style: FormatAction): Promise<boolean> {
@@ -83,9 +87,9 @@ const CARRY_OUT: Record<ClipMenuActionName, Carry> = {
     if (showAsUsed(await core().share.keep(id))) say('Kept in your history')
   },
   ai: ({ id, arg }, { setAiResult }) => arg && runAiAction(arg, id, setAiResult),
-  togglePin: async ({ id }) => showChanged(await core().clipboard.togglePin(id)),
-  toggleFavorite: async ({ id }) => showChanged(await core().clipboard.toggleFavorite(id)),
-  toggleSensitive: async ({ id }) => showChanged(await core().clipboard.toggleSensitive(id)),
+  togglePin: ({ id }) => toggleMark(id, 'togglePin'),
+  toggleFavorite: ({ id }) => toggleMark(id, 'toggleFavorite'),
+  toggleSensitive: ({ id }) => toggleMark(id, 'toggleSensitive'),
   preview: ({ id }) => previewClip(id),
   duplicate: ({ id }) => duplicateClip(id),
   downloadFile: download,

@@ -1,13 +1,20 @@
 import { useEffect, useRef } from 'react'
 import { isPreviewableMediaClip } from '../../../packages/shared/clip-media.ts'
-import type { ClipboardItem } from '../../../packages/shared/clip.ts'
 import { core } from '../../bridge/vellumate.ts'
 import { isOnboarding, isSidebar, useAppStore } from '../../store/app-store.ts'
 import { isLayerOpen } from '../../ui/layers.ts'
 import { requestAskAi } from '../ai/ask-ai.ts'
 import { CAPTURE_GHOST_ID, isCaptureGhost } from '../../store/capture-placeholder.ts'
 import { clipsToUse, selectedIdOf } from '../../store/selection.ts'
-import { copyClip, copyTogether, duplicateClip, pasteClip, showUse, writeTogether } from '../clips/clip-commands.ts'
+import {
+  copyClip,
+  copyTogether,
+  duplicateClip,
+  pasteClip,
+  showUse,
+  toggleMark,
+  writeTogether,
+} from '../clips/clip-commands.ts'
 import { copyFeedback } from '../clips/copy-feedback.ts'
 import { hasMarkedText, isHeldDown } from '../../ui/own-keys.ts'
 import { followFocusOrigin, isFocusByPointer } from '../../ui/focus-origin.ts'
@@ -100,11 +107,6 @@ async function move(action: MovingAction) {
 
 /** Acts on the shelf's clips, which must be in sight. */
 function runOnClips(action: ShelfAction) {
-  const { updateItem } = store.getState()
-  const { togglePin, toggleFavorite } = core().clipboard
-  const changed = (clip: ClipboardItem | null) => {
-    if (clip) updateItem(clip)
-  }
   if (!isViewShown(store.getState())) return
   switch (action.do) {
     case 'preview':
@@ -119,8 +121,8 @@ function runOnClips(action: ShelfAction) {
   const selectedId = selectedIdOf(store.getState())
   if (!selectedId || selectedId === CAPTURE_GHOST_ID) return
   if (action.do === 'duplicate') void duplicateClip(selectedId)
-  else if (action.do === 'toggle-pin') void togglePin(selectedId).then(changed)
-  else if (action.do === 'toggle-favorite') void toggleFavorite(selectedId).then(changed)
+  else if (action.do === 'toggle-pin') void toggleMark(selectedId, 'togglePin')
+  else if (action.do === 'toggle-favorite') void toggleMark(selectedId, 'toggleFavorite')
 }
 
 /** Runs what a key asks for; false when the key keeps its own meaning too. */

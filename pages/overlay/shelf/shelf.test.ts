@@ -212,6 +212,21 @@ test('says what a search found until an arrow key has chosen a clip', async () =
   await close()
 })
 
+test('says of a pin and a star that they were set and taken off', async () => {
+  const { page, press, close } = await openShelf()
+  const said = page.locator('.toast-place')
+  for (const [key, words] of [
+    ['p', 'Pinned'],
+    ['p', 'Unpinned'],
+    ['s', 'Added to favorites'],
+    ['s', 'Removed from favorites'],
+  ] as const) {
+    await press(`Control+${key}`)
+    await expect.poll(() => said.innerText()).toBe(words)
+  }
+  await close()
+})
+
 test('the clear button drops what was still being typed', async () => {
   const { page, core, close } = await openShelf()
   const field = page.getByRole('textbox', { name: 'Search clips' })
