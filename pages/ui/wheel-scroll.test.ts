@@ -11,7 +11,9 @@ function strip(horizontal: boolean) {
   Object.defineProperty(scroller, length, { value: 5000 })
   Object.defineProperty(scroller, horizontal ? 'scrollLeft' : 'scrollTop', {
     get: () => place,
-    set: (to: number) => void (place = Math.floor(to)),
+    set(to: number) {
+      place = Math.floor(to)
+    },
   })
   bindShelfWheelScroll(root, horizontal)
   return (deltaY: number, times: number) => {
