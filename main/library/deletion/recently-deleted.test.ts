@@ -89,6 +89,8 @@ test('retention erases the old beyond the newest, and nothing that is kept', asy
   for (let age = 0; age < 6; age++) add(`day${age * 30}`, { updatedAt: now - age * 30 * DAY })
   add('favourite', { isFavorite: true, updatedAt: 1 })
   add('in the bin', { updatedAt: 1, trashedAt: now })
+  // Whoever is in the account without its key can write any number of these.
+  for (const id of ['a', 'b', 'c', 'd', 'e', 'f']) add(id, { hash: `unproven:${id}`, updatedAt: now })
   const erasedWith = async (maxDays: number, maxCount: number) => {
     const count = await library.countRetentionCandidates({ maxDays, maxCount }, now)
     const erased = await library.enforceRetention({ maxDays, maxCount }, now)
@@ -98,7 +100,7 @@ test('retention erases the old beyond the newest, and nothing that is kept', asy
   expect(await erasedWith(60, 6)).toEqual([0, []])
   expect(await erasedWith(60, 5)).toEqual([1, ['day150']])
   expect(await erasedWith(60, 0)).toEqual([2, ['day120', 'day90']])
-  expect(live()).toEqual(['day0', 'day30', 'day60', 'favourite'])
+  expect(live()).toEqual(['a', 'b', 'c', 'd', 'day0', 'day30', 'day60', 'e', 'f', 'favourite'])
 })
 
 test('a clock that leaps ahead erases nothing for a day, in which it can be put right', async () => {

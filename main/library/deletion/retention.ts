@@ -1,5 +1,6 @@
 import { normalizeRetentionPolicy } from '../../../packages/shared/retention.ts'
 import type { RetentionPolicy } from '../../../packages/shared/search-filters.ts'
+import { isUnproven, UNPROVEN } from '../../../packages/shared/unproven-clips.ts'
 import { changeInBulk, UNPROTECTED } from './bulk-changes.ts'
 import { mayErase } from './clock-leap.ts'
 import type { ErasedClip } from './erase-clips.ts'
@@ -10,10 +11,14 @@ import type { Store } from '../store/store.ts'
 const DAY_MS = 24 * 60 * 60 * 1000
 
 const AGEING = `clipboard_items INDEXED BY idx_items_live WHERE deleted_at IS NULL AND ${UNPROTECTED}`
-/** Clips used before a time, except those among the newest `maxCount`. Kept clips neither go nor count. */
+const PROVEN = `hash NOT GLOB '${UNPROVEN}*'`
+/**
+ * Clips used before a time, except those among the newest `maxCount`. Kept clips neither go nor count. Unproven ones don't
+ * count either: enough of them would push all others out.
+ */
 function* pastRetention(store: Store, oldest: number, maxCount: number): Generator<void, string[]> {
   const { newer } = store.get<{ newer: number }>(
-    `SELECT count(*) AS newer FROM (SELECT 1 FROM ${AGEING} AND updated_at >= ? LIMIT ?)`,
+    `SELECT count(*) AS newer FROM (SELECT 1 FROM ${AGEING} AND ${PROVEN} AND updated_at >= ? LIMIT ?)`,
     oldest,
     maxCount,
   )!
@@ -22,7 +27,9 @@ function* pastRetention(store: Store, oldest: number, maxCount: number): Generat
   if (!store.get(firstDue, oldest, spared)) return []
   const clips = yield* readLiveClipFlags(store, oldest)
   const ageing = clips.filter(({ isPinned, isFavorite }) => !isPinned && !isFavorite)
-  return ageing.slice(0, Math.max(0, ageing.length - spared)).map(({ id }) => id)
+  const proven = ageing.filter(({ hash }) => !isUnproven(hash))
+  const sparedIds = new Set(proven.slice(Math.max(0, proven.length - spared)).map(({ id }) => id))
+  return ageing.flatMap(({ id }) => (sparedIds.has(id) ? [] : id))
 }
 
 /** Erases what the policy no longer keeps, on this device only, and what lay in the bin for its 30 days. */
