@@ -2,6 +2,7 @@ import { afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vite
 import { DEVICE_REQUEST_PROTOCOL } from '../../packages/shared/device-linking.ts'
 import { readClipDocument } from '../../packages/shared/cloud-clip-document.ts'
 import { isUnproven } from '../../packages/shared/unproven-clips.ts'
+import { getSettings, updateSettings } from '../core/settings-store.ts'
 import { approvalAt, compareCodes, encryptedAccount } from '../../test/encrypted-device.ts'
 import { putClip } from '../../test/syncing-device.ts'
 import { until } from '../../test/until.ts'
@@ -348,6 +349,27 @@ describe('somebody in the account without its key', () => {
     await device.on(() => device.context.deletion.deleteItem(gone))
     await device.on(() => device.context.deletion.purgeDeletedItem(gone.id))
     await until(() => expect(library.getItem(gone.id)).toBeNull())
+  })
+
+  it('unblocks no website', async () => {
+    const device = await sealedAccount()
+    const path = 'users/ann/config/captureRules'
+    const rules = () => device.on(() => getSettings())
+    const block = (blockedWebsites: string[]) => {
+      device.on(() => updateSettings({ blockedWebsites }))
+      return device.on(() => device.context.captureRules.pushCaptureRulesConfig())
+    }
+    await block(['shop.example'])
+    const earlier = account.cloud.fields(path)!
+    await block(['bank.example'])
+    const forged = { websiteCaptureMode: 'allowlist', allowedWebsites: ['x.example'], blockedWebsites: ['y.example'] }
+    const blocked = ['bank.example']
+    for (const fields of [forged, earlier]) {
+      account.cloud.apply([{ kind: 'merge', path, fields: { ...fields, updatedAt: SERVER_TIME } }])
+      blocked.push(...(fields.blockedWebsites as string[]))
+      const left = { websiteCaptureMode: 'blocklist', allowedWebsites: [], blockedWebsites: blocked }
+      await until(() => expect(rules()).toMatchObject(left))
+    }
   })
 
   it('changes and adds no snippet or collection', async () => {

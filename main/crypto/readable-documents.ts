@@ -4,6 +4,7 @@
  */
 import type { CloudClipboardDocument } from '../../packages/shared/cloud-clip-document.ts'
 import { clipContentEventAt } from '../../packages/shared/shelf-rules.ts'
+import type { CaptureRules } from '../../packages/shared/website-rules.ts'
 import type { SyncKey } from './encryption.ts'
 import { decryptCloudRow, isOfOnePiece } from './cloud-documents.ts'
 import { encryptString, isE2eePayload, openText } from './envelopes.ts'
@@ -26,20 +27,20 @@ export function reachOfClip(clip: { isProven: boolean; isHere: boolean }): 'full
   return clip.isHere ? 'ignored' : 'listed'
 }
 
+/** Whether somebody with the key has said so; true where there is no key to tell by. */
+const isSaid = (key: SyncKey | null, facts: string, proof: unknown): boolean =>
+  !key || (isE2eePayload(proof) && openText(key, proof) === facts)
+
 /** Says with the key that a clip was erased on purpose: other devices erase it for good only then. */
+const factsOfErasure = (erased: string, erasedAt: number) => JSON.stringify({ erased, erasedAt })
 export const sealErasure = (key: SyncKey, hash: string, erasedAt: number) => ({
   content: '',
   preview: '',
   title: '',
-  metadata: encryptString(key, JSON.stringify({ erased: hash, erasedAt })),
+  metadata: encryptString(key, factsOfErasure(hash, erasedAt)),
 })
-
-export function mayErase(key: SyncKey | null, { hash, erasedAt, enc }: CloudClipboardDocument): boolean {
-  if (!key) return true
-  return (
-    !!enc && isE2eePayload(enc.metadata) && openText(key, enc.metadata) === JSON.stringify({ erased: hash, erasedAt })
-  )
-}
+export const mayErase = (key: SyncKey | null, { hash, erasedAt, enc }: CloudClipboardDocument): boolean =>
+  isSaid(key, factsOfErasure(hash, erasedAt), enc?.metadata)
 
 interface CopyEvent {
   eventId: string
@@ -53,7 +54,7 @@ const factsOf = ({ eventId, clipId, hash, capturedAt }: CopyEvent) =>
 /** Says with the key that the user has copied a clip on another device just now. */
 export const sealCopyEvent = (key: SyncKey, event: CopyEvent): string => encryptString(key, factsOf(event))
 export const isCopyEventMeant = (key: SyncKey | null, event: CopyEvent, proof: unknown): boolean =>
-  !key || (isE2eePayload(proof) && openText(key, proof) === factsOf(event))
+  isSaid(key, factsOf(event), proof)
 
 /** Says with the key which of the account's events it is: told again later, it is known to be an old one. */
 const placeOf = ({ eventId, seq }: { eventId: string; seq: number }) => JSON.stringify([eventId, seq])
@@ -62,7 +63,15 @@ export const sealPlaceOfEvent = (key: SyncKey, event: { eventId: string; seq: nu
 export const isPlaceOfEventMeant = (
   key: SyncKey,
   { placeProof, ...event }: { eventId: string; seq: number; placeProof: unknown },
-): boolean => isE2eePayload(placeProof) && openText(key, placeProof) === placeOf(event)
+): boolean => isSaid(key, placeOf(event), placeProof)
+
+/** Says with the key which websites' copies the user wants; the number tells the rules from earlier ones. */
+const rulesOf = ({ websiteCaptureMode, blockedWebsites, allowedWebsites }: CaptureRules, version: number) =>
+  JSON.stringify([version, websiteCaptureMode, blockedWebsites, allowedWebsites])
+export const sealRules = (key: SyncKey, rules: CaptureRules, version: number): string =>
+  encryptString(key, rulesOf(rules, version))
+export const areRulesMeant = (key: SyncKey, rules: CaptureRules, version: number, proof: unknown): boolean =>
+  isSaid(key, rulesOf(rules, version), proof)
 
 /**
  * When the account's document says that its clip was last copied; 0 where nobody with the key says so. The time beside the
