@@ -12,7 +12,7 @@ const REFUSALS: Partial<Record<string, (place: string) => string>> = {
   SQLITE_PERM: NO_RIGHT,
   EROFS: (place) => `The disk with ${place} can only be read. Choose another place.`,
   WRONG_KEYRING: () =>
-    `Your clips are still there, but this system’s keyring no longer has the key to them. It may have been reset or replaced: bring the old one back, then start Vellumate again. To begin with an empty library instead, rename the folder ${appFolders().data}.`,
+    `Your clips are still there, but this system’s keyring can’t open the key to them. The keyring may have been reset or replaced, or the file vellumate.key damaged: bring the old one back, then start Vellumate again. To begin with an empty library instead, rename the folder ${appFolders().data}.`,
   ENOENT: (place) => `Vellumate can’t find ${place}. It may have been moved or deleted.`,
 }
 

@@ -2,7 +2,7 @@ import { mkdirSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { appFolders } from '../../platform/folders.ts'
 import { isUnreadable, refuseUnreadable } from './store/clip-content.ts'
-import { createAtRestCipher, keyFileForm, type KeySealer } from './store/at-rest-cipher.ts'
+import { createAtRestCipher, fitOf } from './store/at-rest-cipher.ts'
 import * as backfills from './upkeep/backfills.ts'
 import { finishChanges } from './deletion/bulk-changes.ts'
 import * as captions from './ai/caption-work.ts'
@@ -20,7 +20,8 @@ import { seedSystemCollections } from './collections/collection-seeds.ts'
 import * as collections from './collections/collections.ts'
 import { shrinkIfMostlyFree, vacuum } from './upkeep/compaction.ts'
 import { workOnDatabase } from './store/database-thread.ts'
-import { probeDecryptHealth } from './store/decrypt-health.ts'
+import { probeDecryptHealth, sealedSample, sealedSampleOf } from './store/decrypt-health.ts'
+import { keyFileForm, type KeySealer } from './store/key-files.ts'
 import { duplicateItem } from './clips/duplicate-clip.ts'
 import * as duplicates from './upkeep/duplicate-images.ts'
 import * as embeddings from './search/embedding-store.ts'
@@ -53,18 +54,24 @@ export interface LibraryOptions {
   secrets?: KeySealer
 }
 
+/** Where the library lies, unless the settings name another file. */
+export const libraryPath = (dbPath?: string) => dbPath || join(appFolders().data, 'vellumate.db')
+
 /** Everything that the user copied. One line an operation: each is explained in the file that it calls. */
 export class ClipboardDatabase {
   private readonly store: Store
 
   constructor(dbPath?: string, { secrets }: LibraryOptions = {}) {
     const folder = appFolders().data
-    const path = dbPath || join(folder, 'vellumate.db')
+    const path = libraryPath(dbPath)
     mkdirSync(dirname(path), { recursive: true })
-    this.store = new Store(path, folder, createAtRestCipher(folder, secrets))
+    const cipher = createAtRestCipher(folder, secrets, () => sealedSample(this.store.db))
+    this.store = new Store(path, folder, cipher)
     try {
       maintainLog(this.store)
       migrate(this.store, backfillMediaFlags)
+      // Where the key can't be had, nothing begins that needs it.
+      if (sealedSample(this.store.db).length > 0) cipher.loadOrCreateKey()
       seedSystemCollections(this.store)
       this.prepareRows()
     } catch (error) {
@@ -75,7 +82,8 @@ export class ClipboardDatabase {
   }
 
   /** How the key lies on the disk, for who has to open the secret storage before the library. */
-  static readonly keyForm = () => keyFileForm(appFolders().data)
+  static readonly keyForm = (dbPath?: string) =>
+    keyFileForm(appFolders().data, fitOf(sealedSampleOf(libraryPath(dbPath))))
 
   private on<Rest extends unknown[], Result>(operation: (store: Store, ...rest: Rest) => Result) {
     return (...rest: Rest): Result => operation(this.store, ...rest)

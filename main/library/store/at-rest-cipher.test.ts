@@ -1,3 +1,4 @@
+import { randomBytes } from 'node:crypto'
 import {
   lstatSync,
   mkdirSync,
@@ -7,12 +8,14 @@ import {
   rmSync,
   statSync,
   symlinkSync,
+  truncateSync,
   writeFileSync,
 } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { createAtRestCipher, isEncrypted, keyFileForm } from './at-rest-cipher.ts'
+import { createAtRestCipher, fitOf, isEncrypted } from './at-rest-cipher.ts'
+import { keyFileForm } from './key-files.ts'
 
 let folder: string
 beforeEach(() => {
@@ -64,19 +67,40 @@ test('the key file is sealed where the system can, and never replaced', () => {
   expect(readFileSync(join(folder, 'vellumate.key'))).toEqual(keyFile)
 })
 
+const keyFile = () => join(folder, 'vellumate.key')
+
 test.each([
-  ['gone', () => rmSync(join(folder, 'vellumate.key'))],
-  ['emptied', () => writeFileSync(join(folder, 'vellumate.key'), '')],
-  ['full of zeros', () => writeFileSync(join(folder, 'vellumate.key'), Buffer.alloc(44))],
+  ['gone', () => rmSync(keyFile())],
+  ['emptied', () => writeFileSync(keyFile(), '')],
+  ['full of zeros', () => writeFileSync(keyFile(), Buffer.alloc(44))],
+  ['cut in half', () => truncateSync(keyFile(), 22)],
+  ['full of junk', () => writeFileSync(keyFile(), randomBytes(44))],
+  ['that of another library', () => writeFileSync(keyFile(), Buffer.alloc(32, 7).toString('base64'))],
 ])('a key file that is %s comes back from its copy', (_damage, damage) => {
   vi.spyOn(console, 'warn').mockReturnValue()
   for (const secrets of [sealer, undefined]) {
     const sealed = createAtRestCipher(folder, secrets).encrypt('text')
+    const whole = readFileSync(keyFile())
     damage()
-    expect(keyFileForm(folder)).toBe(secrets ? 'sealed' : 'plain')
-    expect(createAtRestCipher(folder, secrets).decrypt(sealed)).toBe('text')
+    expect(keyFileForm(folder, fitOf([sealed]))).toBe(secrets ? 'sealed' : 'plain')
+    expect(createAtRestCipher(folder, secrets, () => [sealed]).decrypt(sealed)).toBe('text')
+    expect(readFileSync(keyFile())).toEqual(whole)
+    expect(readFileSync(`${keyFile()}.last-good`)).toEqual(whole)
     for (const name of readdirSync(folder)) rmSync(join(folder, name))
   }
+})
+
+test('of two keys the one that opens more seals what is new, and neither is lost', () => {
+  vi.spyOn(console, 'warn').mockReturnValue()
+  const old = ['one', 'two'].map(createAtRestCipher(folder).encrypt)
+  const key = readFileSync(keyFile())
+  for (const name of readdirSync(folder)) rmSync(join(folder, name))
+  const since = createAtRestCipher(folder, undefined, () => old).encrypt('three')
+  writeFileSync(keyFile(), key) // The user has found it in a backup.
+  const { decrypt, loadOrCreateKey } = createAtRestCipher(folder, undefined, () => [...old, since])
+  expect([...old, since].map(decrypt)).toEqual(['one', 'two', 'three'])
+  expect(loadOrCreateKey().toString('base64')).toBe(key.toString())
+  expect([...old, since].map(createAtRestCipher(folder).decrypt)).toEqual(['one', 'two', 'three'])
 })
 
 test('a key file that is there but cannot be read is left alone', () => {

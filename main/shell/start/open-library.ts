@@ -1,9 +1,9 @@
-import { dirname, join } from 'node:path'
+import { dirname } from 'node:path'
 import { appFolders } from '../../../platform/folders.ts'
 import { addCrashBreadcrumb, recordError } from '../../core/crash-reporting.ts'
 import { howSettingsWereFound, keepHistoryUntilChosen } from '../../core/settings-store.ts'
 import { forgetPullCursors } from '../../core/sync-progress.ts'
-import { ClipboardDatabase } from '../../library/clipboard-database.ts'
+import { ClipboardDatabase, libraryPath } from '../../library/clipboard-database.ts'
 import {
   type DatabaseHealthResult,
   ensureDatabaseHealthy,
@@ -92,12 +92,10 @@ async function openOrRestore(
   }
 }
 
-const pathOf = (databasePath: string) => databasePath || join(appFolders().data, 'vellumate.db')
-
 /** Checks the library's file, and brings back the newest backup of a damaged one. */
 export function checkLibrary(databasePath: string): Promise<DatabaseHealthResult> {
   removeUnfinishedFiles(appFolders().data)
-  return ensureDatabaseHealthy(pathOf(databasePath))
+  return ensureDatabaseHealthy(libraryPath(databasePath))
 }
 
 /** Opens the library once it is checked; null when it can't be opened. */
@@ -106,7 +104,7 @@ export async function openLibrary(
   databasePath: string,
   checked = checkLibrary(databasePath),
 ): Promise<ClipboardDatabase | null> {
-  const path = pathOf(databasePath)
+  const path = libraryPath(databasePath)
   let health: DatabaseHealthResult
   let library: ClipboardDatabase
   try {

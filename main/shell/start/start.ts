@@ -90,6 +90,7 @@ async function startUp(
     permissions: ['clipboard-read', 'clipboard-sanitized-write', 'notifications', 'media'],
   })
 
+  await checked.catch(() => {}) // The key is tried on what the check has left there.
   if (!(await unlockLibrary(desktop, bridge))) return app.quit()
   const library = await openLibrary(desktop, getSettings().databasePath, checked)
   if (!library) return app.quit()

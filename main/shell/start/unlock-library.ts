@@ -14,7 +14,7 @@ type Starting = Pick<Desktop, 'app' | 'screen' | 'secrets' | 'windows'>
 
 /** Opens the system's secret storage when the library needs it; false when the user gave up on that. */
 export async function unlockLibrary(desktop: Starting, bridge: Pick<Bridge, 'handle'>): Promise<boolean> {
-  const key = ClipboardDatabase.keyForm()
+  const key = ClipboardDatabase.keyForm(getSettings().databasePath)
   if (key === 'plain') return true
   // The first key is sealed where that needs no question.
   const state = await desktop.secrets.open({ ask: key === 'sealed' })
