@@ -9,6 +9,7 @@ import {
   SparklesIcon,
   type Icon,
 } from '../ui/icons.tsx'
+import { useSearchByMeaning } from '../ui/search-by-meaning.ts'
 import { painLabel, primaryPain } from './choices.ts'
 import { IconBubble } from './icon-bubble.tsx'
 import './personalized-plan.css'
@@ -62,10 +63,18 @@ const PAIN_SOLUTION: Partial<Record<string, Solution>> = {
   },
 }
 
+/** What is true of a search without the language model. */
+const SEARCH_BY_WORDS: Solution = {
+  icon: SearchIcon,
+  feature: 'Search as you type',
+  explanation: 'Any word that you remember brings the clip back — or when it was: “error from Tuesday”.',
+}
+
 /** Plays the answers back: the pain that the user named first, and the one feature for it. */
 export function PersonalizedPlan({ biggestPain, painDetail }: OnboardingAnswers) {
   const pain = primaryPain(biggestPain)
-  const solution = pain && PAIN_SOLUTION[pain]
+  const isByMeaning = useSearchByMeaning()
+  const solution = pain && (pain === 'cant_search' && !isByMeaning ? SEARCH_BY_WORDS : PAIN_SOLUTION[pain])
   const ownWords = painDetail?.trim()
   return (
     <div className="plan">

@@ -18,6 +18,7 @@ import {
   UsersIcon,
   type Icon,
 } from '../ui/icons.tsx'
+import { useSearchByMeaning } from '../ui/search-by-meaning.ts'
 import { Input } from '../ui/text-field.tsx'
 import {
   COPIES_CHOICES,
@@ -103,12 +104,13 @@ const SAVED: Record<CaptureMode, string> = {
 function Value({ answers }: Pick<StepInput, 'answers'>) {
   const { frequency = '', mostlyCopies, deviceCount, biggestPain = [] } = answers
   const captureMode = useAppStore((state) => state.settings?.captureMode ?? 'automatic')
+  const findable = useSearchByMeaning() ? 'searchable by meaning' : 'found by any word'
   return (
     <>
       <Lead>
         You’ll copy around <strong>{COPIES_A_MONTH[frequency] ?? '3,000'}</strong> times this month. Vellumate saves{' '}
-        {SAVED[captureMode]} — your <strong>{mostlyLabel(mostlyCopies) || 'clips'}</strong>, searchable by meaning,
-        encrypted, on <strong>{deviceLabel(deviceCount)}</strong>.
+        {SAVED[captureMode]} — your <strong>{mostlyLabel(mostlyCopies) || 'clips'}</strong>, {findable}, encrypted, on{' '}
+        <strong>{deviceLabel(deviceCount)}</strong>.
       </Lead>
       {biggestPain.length > 0 && (
         <p className="step-strip">

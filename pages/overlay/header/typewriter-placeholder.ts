@@ -1,17 +1,24 @@
 import { useEffect, type RefObject } from 'react'
+import { useAppStore } from '../../store/app-store.ts'
+import { useSearchByMeaning } from '../../ui/search-by-meaning.ts'
 import { SEARCH_LABEL } from '../../ui/shortcut-labels.ts'
 
 const STATIC_PLACEHOLDER = `Search or describe what you want… (${SEARCH_LABEL})`
 const COMPACT_PLACEHOLDER = `Search (${SEARCH_LABEL})`
 
-export const EXAMPLES = [
-  'red hair',
-  'screenshot of an invoice',
-  'the address Maya sent',
-  'recipe with garlic',
-  'error from Tuesday',
-  'logo with a blue circle',
+/** Each with what finds such clips, where their words alone do not. */
+const EXAMPLES = [
+  { text: 'red hair', needs: 'captions' },
+  { text: 'screenshot of an invoice', needs: 'captions' },
+  { text: 'the address Maya sent', needs: 'meaning' },
+  { text: 'recipe with garlic', needs: 'meaning' },
+  { text: 'error from Tuesday', needs: 'words' },
+  { text: 'logo with a blue circle', needs: 'captions' },
 ] as const
+
+/** The examples that a search can answer now. */
+export const examplesFor = (has: { meaning: boolean; captions: boolean }): string[] =>
+  EXAMPLES.flatMap(({ text, needs }) => (needs === 'words' || has[needs] ? text : []))
 
 const TYPE_MS = 70
 const HOLD_MS = 1500
@@ -22,10 +29,10 @@ const TYPE_START_MS = 40
 const MAX_CYCLES = 2
 
 /** The texts that the placeholder goes through, each with the pause before it; null is the text at rest. */
-export function* placeholderFrames(): Generator<{ after: number; typed: string | null }> {
+export function* placeholderFrames(examples: readonly string[]): Generator<{ after: number; typed: string | null }> {
   let after = GAP_MS
   for (let cycle = 0; cycle < MAX_CYCLES; cycle++) {
-    for (const example of EXAMPLES) {
+    for (const example of examples) {
       after += TYPE_START_MS
       for (let length = 1; length <= example.length; length++) {
         yield { after, typed: example.slice(0, length) }
@@ -52,6 +59,8 @@ export function useTypewriterPlaceholder(
   hasValue: boolean,
   compact: boolean,
 ) {
+  const meaning = useSearchByMeaning()
+  const captions = useAppStore(({ settings }) => Boolean(settings?.aiEnabled && settings.aiImageCaptions))
   useEffect(() => {
     const input = field.current
     if (!input) return
@@ -60,7 +69,7 @@ export function useTypewriterPlaceholder(
     show(atRest)
     if (focused || hasValue || matchMedia('(prefers-reduced-motion: reduce)').matches) return
 
-    const frames = placeholderFrames()
+    const frames = placeholderFrames(examplesFor({ meaning, captions }))
     let timer: ReturnType<typeof setTimeout> | undefined
     const next = () => {
       const frame = frames.next()
@@ -74,5 +83,5 @@ export function useTypewriterPlaceholder(
     }
     next()
     return () => clearTimeout(timer)
-  }, [field, focused, hasValue, compact])
+  }, [field, focused, hasValue, compact, meaning, captions])
 }

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createDebouncedCommit } from './debounced-commit.ts'
 import { shelfActionOf, type ShelfKey } from '../shelf/shelf-keys.ts'
-import { EXAMPLES, placeholderFrames } from './typewriter-placeholder.ts'
+import { examplesFor, placeholderFrames } from './typewriter-placeholder.ts'
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
@@ -21,11 +21,15 @@ test('hands on one text a pause, at once when asked, and nothing that was droppe
   expect(commit.mock.calls).toEqual([['abc'], ['abcd']])
 })
 
-test('types every example twice and then rests', () => {
-  const frames = [...placeholderFrames()]
+test('types every example that a search can answer twice and then rests', () => {
+  expect(examplesFor({ meaning: false, captions: false })).toEqual(['error from Tuesday'])
+  expect(examplesFor({ meaning: true, captions: false })).toHaveLength(3)
+  const examples = examplesFor({ meaning: true, captions: true })
+  expect(examples).toHaveLength(6)
+  const frames = [...placeholderFrames(examples)]
   expect(frames.at(0)?.after).toBeGreaterThanOrEqual(500)
   expect(frames.at(-1)?.typed).toBeNull()
-  for (const example of EXAMPLES) expect(frames.filter(({ typed }) => typed === example)).toHaveLength(2)
+  for (const example of examples) expect(frames.filter(({ typed }) => typed === example)).toHaveLength(2)
 })
 
 const NONE = { code: '', ctrlKey: false, metaKey: false, altKey: false, shiftKey: false, repeat: false }
