@@ -77,6 +77,13 @@ test('memberships go with the last live copy, and pictures with their clip', asy
   expect(library.collectionIdsForHash('h')).toEqual([])
 })
 
+test('news of a deletion of long ago leaves a week to restore the clip', () => {
+  add('here all the time', { hash: 'h' })
+  library.trashItemsByHash('h', T)
+  const [{ deletedAt } = { deletedAt: 0 }] = library.listRecentlyDeletedLocal()
+  expect(deletedAt + 23 * DAY).toBeGreaterThan(Date.now() - MINUTE)
+})
+
 test('the bin keeps clips for 30 days to the millisecond', async () => {
   const now = T + 40 * DAY
   add('expired', { trashedAt: now - 30 * DAY - 1 })

@@ -85,3 +85,19 @@ it('finishes a clear that waited, or says why the other devices keep their histo
   })
   expect(a.on(() => a.context.pending.flushPendingOps())).resolves.toBeUndefined()
 })
+
+it('carries out a clear also when it was asked for while an earlier one was under way', async () => {
+  const a = device()
+  await a.enable()
+  const { historyClear, pending } = a.context
+  const [first, second] = [Date.now(), Date.now() + 1]
+  const carryOut = vi.spyOn(historyClear, 'retryPendingHistoryClear')
+  carryOut.mockImplementationOnce(async () => historyClear.queueHistoryClear(second))
+  a.on(() => historyClear.queueHistoryClear(first))
+  await a.on(pending.flushPendingOps)
+  await a.on(pending.flushPendingOps)
+  expect(carryOut.mock.calls).toEqual([
+    ['ann', first],
+    ['ann', second],
+  ])
+})
