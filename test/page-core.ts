@@ -32,6 +32,7 @@ export const UP_TO_DATE: UpdateState = {
   downloading: false,
   downloadFailed: false,
   downloadProgress: null,
+  refusedVersion: null,
   canBackgroundUpdate: false,
   platformLabel: 'Linux PC',
 }

@@ -51,17 +51,19 @@ it('downloads a newer version, and the next one afresh, and opens only a verifie
   const opened = vi.spyOn(desktop.dialogs, 'openPath').mockResolvedValue('')
   const verify = vi.spyOn(desktop.updater, 'verifyInstaller').mockResolvedValue(false)
   expect(await updates.checkForUpdates(true)).toMatchObject({ updateAvailable: true, notes: 'News' })
-  await until(() => expect(updates.getUpdateState().downloaded).toBe(true))
+  const refused = { refusedVersion: version, updateAvailable: false, downloaded: false, downloadFailed: false }
+  await until(() => expect(updates.getUpdateState()).toMatchObject(refused))
+  expect(await updates.checkForUpdates()).toMatchObject(refused)
   await updates.applyUpdate()
   expect(opened).not.toHaveBeenCalled()
-  expect(updates.getUpdateState()).toMatchObject({ downloaded: false, downloadFailed: true })
+  expect(requests.filter((url) => url === '/installer')).toHaveLength(1)
 
   version = '99.2'
+  verify.mockResolvedValue(true)
   await updates.checkForUpdates(true)
   await until(() => expect(requests.filter((url) => url === '/installer')).toHaveLength(2))
   await until(() => expect(updates.getUpdateState().downloaded).toBe(true))
   expect(updates.getUpdateState()).toMatchObject({ latestVersion: '99.2', canBackgroundUpdate: false })
-  verify.mockResolvedValue(true)
   await updates.applyUpdate()
   const [path] = opened.mock.calls[0]!
   expect(path).toMatch(/updates[\\/]Vellumate-99\.2\.AppImage$/)

@@ -1,3 +1,4 @@
+import { rm } from 'node:fs/promises'
 import { APP_VERSION } from '../../packages/shared/app-constants.ts'
 import { compareVersions } from '../../packages/shared/compare-versions.ts'
 import { platformDisplayName } from '../../packages/shared/device-filters.ts'
@@ -41,6 +42,7 @@ export function createUpdateChecker({
     downloading: false,
     downloadFailed: false,
     downloadProgress: null,
+    refusedVersion: null,
     canBackgroundUpdate: false,
     platformLabel: platformDisplayName(platform),
   }
@@ -142,7 +144,9 @@ export function createUpdateChecker({
     try {
       if (!manifest) throw new Error('no update address is configured')
       const { version, downloadUrl, notes } = await fetchManifest(manifest, platform)
-      const isNewer = compareVersions(version, APP_VERSION) > 0
+      // What was refused once is fetched again only when the user asks.
+      const refusedVersion = manual || version !== state.refusedVersion ? null : version
+      const isNewer = compareVersions(version, APP_VERSION) > 0 && !refusedVersion
       const isReady = isReadyInSystem()
       // A downloaded installer belongs to its version.
       if (installer?.version !== version) installer = null
@@ -151,6 +155,7 @@ export function createUpdateChecker({
         updateAvailable: isNewer || isReady,
         downloadUrl,
         notes,
+        refusedVersion,
         checkedAt: Date.now(),
         canBackgroundUpdate: isReady,
         downloaded: isReady || installer !== null,
@@ -176,12 +181,29 @@ export function createUpdateChecker({
       const version = latestVersion ?? ''
       change({ downloading: true, downloadProgress: null })
       const path = await downloadInstaller(downloadUrl, version, platform, progressed)
+      const isOurs = await updater.verifyInstaller(path, APP_VERSION)
       // Another version may have been announced while this one arrived.
       if (latestVersion !== state.latestVersion) continue
+      if (!isOurs) return refuse({ path, version })
       installer = { path, version }
       return change({ downloaded: true, downloading: false, downloadProgress: null })
     }
     change({ downloading: false, downloadProgress: null })
+  }
+
+  /** An installer that we have not signed as a newer version is no update. */
+  async function refuse({ path, version }: { path: string; version: string }): Promise<void> {
+    console.error('[updates] the installer is not signed by us as a newer version and was deleted')
+    notify('Vellumate', `The update to version ${version} could not be verified and was not installed.`)
+    installer = null
+    change({
+      updateAvailable: false,
+      downloaded: false,
+      downloading: false,
+      downloadProgress: null,
+      refusedVersion: version,
+    })
+    await rm(path, { force: true })
   }
 
   /** One download at a time; later calls wait for the same one. */
@@ -228,15 +250,10 @@ export function createUpdateChecker({
     return { ...state }
   }
 
-  async function openInstaller({ path }: { path: string }): Promise<void> {
-    if (!(await updater.verifyInstaller(path, APP_VERSION))) {
-      console.error('[updates] the installer is not signed by us as a newer version and stays closed')
-      notify('Vellumate', 'The downloaded update could not be verified and was not opened.')
-      // The next attempt fetches it anew.
-      installer = null
-      change({ downloaded: false, downloadFailed: true })
-      return
-    }
+  async function openInstaller(downloaded: { path: string; version: string }): Promise<void> {
+    const { path } = downloaded
+    // It may have lain there for weeks.
+    if (!(await updater.verifyInstaller(path, APP_VERSION))) return refuse(downloaded)
     const failure = await dialogs.openPath(path)
     if (failure) {
       // Many Linux desktops have no program for it: there the user starts it, or puts it in the old one's place.

@@ -85,6 +85,8 @@ export interface UpdateState {
   downloadFailed: boolean
   /** Whole percent; null when the size is not known. */
   downloadProgress: number | null
+  /** A newer version whose installer was not signed by us. */
+  refusedVersion: string | null
   canBackgroundUpdate: boolean
   platformLabel: string
 }

@@ -63,6 +63,8 @@ export const getUpdateApplyLabel = (state: MaybeState) =>
 /** Where the update stands, in one sentence for the settings. */
 export function formatUpdateStatusDetail(state: MaybeState, currentVersion: string): string {
   if (!state?.updateAvailable) {
+    if (state?.refusedVersion)
+      return `Version ${state.refusedVersion} could not be verified, so it was not installed. You're still on v${currentVersion}.`
     return `You're on v${currentVersion}${state?.latestVersion ? ' — up to date' : ''}.`
   }
   const latest = state.latestVersion || 'update'

@@ -30,6 +30,7 @@ export function buildPreviewUpdateState(
     downloading,
     downloadFailed: false,
     downloadProgress: downloading ? 42 : null,
+    refusedVersion: null,
     canBackgroundUpdate: true,
     platformLabel,
   }

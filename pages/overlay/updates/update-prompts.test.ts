@@ -15,6 +15,7 @@ const UPDATE: UpdateState = {
   downloading: true,
   downloadFailed: false,
   downloadProgress: 42,
+  refusedVersion: null,
   canBackgroundUpdate: false,
   platformLabel: 'Windows PC',
 }
@@ -69,6 +70,10 @@ test('an administrator’s preview shows each notice, installs nothing and keeps
 test.each<[Partial<UpdateState> | null, string]>([
   [null, "You're on v3.2.22."],
   [{ updateAvailable: false }, "You're on v3.2.22 — up to date."],
+  [
+    { updateAvailable: false, refusedVersion: '3.3.0' },
+    "Version 3.3.0 could not be verified, so it was not installed. You're still on v3.2.22.",
+  ],
   [{}, 'Downloading version 3.3.0 for your Windows PC… 42%'],
   [{ downloading: false }, "Version 3.3.0 is available for your Windows PC — you're on 3.2.22."],
   [{ downloading: false, downloadFailed: true }, 'Version 3.3.0 could not be downloaded. Vellumate will try again.'],
