@@ -8,7 +8,7 @@ import {
   removePendingRestores,
   removeUnsentCopy,
 } from '../core/pending-operations.ts'
-import { nameOfUse, type News } from './which-change-wins.ts'
+import { nameOfUse, type News, NO_NEWS } from './which-change-wins.ts'
 
 type UnsentNews = News & {
   /** The time of the last copy by this device's clock; 0 when the account has had it. */
@@ -16,7 +16,8 @@ type UnsentNews = News & {
 }
 
 /** What the account has yet to hear of a clip. */
-export function newsOf(userId: string, { id, hash }: Pick<ClipboardItem, 'id' | 'hash'>): UnsentNews {
+export function newsOf(userId: string | undefined, { id, hash }: Pick<ClipboardItem, 'id' | 'hash'>): UnsentNews {
+  if (!userId) return { ...NO_NEWS, copiedAt: 0 }
   const copiedAt = getUnsentCopy(userId, hash)
   return {
     copy: copiedAt === null ? null : nameOfUse(getDeviceId(), copiedAt),
@@ -28,7 +29,6 @@ export function newsOf(userId: string, { id, hash }: Pick<ClipboardItem, 'id' | 
 
 /** Whether the account has yet to hear of a copy, a pin or a favourite. */
 export function hasNews(userId: string | undefined, clip: Pick<ClipboardItem, 'id' | 'hash'>): boolean {
-  if (!userId) return false
   const { copy, flags } = newsOf(userId, clip)
   return copy !== null || Object.keys(flags).length > 0
 }

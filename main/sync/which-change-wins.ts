@@ -1,4 +1,4 @@
-import { CLIP_FLAGS, type ClipFlag, type ClipFlags } from '../../packages/shared/clip.ts'
+import { CLIP_FLAGS, type ClipFlag, type ClipFlags, type ItemMetadata } from '../../packages/shared/clip.ts'
 import type { FlagChanges } from '../../packages/shared/cloud-clip-document.ts'
 import { clipContentEventAt } from '../../packages/shared/shelf-rules.ts'
 
@@ -11,6 +11,7 @@ import { clipContentEventAt } from '../../packages/shared/shelf-rules.ts'
  * | deletes a clip           | only has it, or finds its title    | the clip is in Recently Deleted     |
  * | deletes a pinned clip    | knows of the pin, too              | the clip is in Recently Deleted     |
  * | clears its history       | copies something                   | only the new copy is there          |
+ * | copies a text formatted  | has it formatted otherwise         | the newest copy's formatting        |
  * | pins a clip              | makes it no longer a favourite     | it is pinned, and no favourite      |
  * | pins a clip              | takes its pin off                  | what the account heard of last      |
  * | changes a snippet        | changes it, too                    | the later change                    |
@@ -59,21 +60,33 @@ export const lastUse = ({ createdAt, contentEventAt, restoredAt }: KnownUses): n
 
 const isKept = ({ isPinned, isFavorite }: ClipFlags) => isPinned || isFavorite
 
-const isUnheard = (flag: ClipFlag, change: string | undefined, { flagChanges }: KnownUses) =>
-  change !== undefined && Object.values(flagChanges).every((heard) => heard[flag] !== change)
-
 /** False when the answer to the write was lost: the account has that copy, and knows what happened to it since. */
-const isUnknownThere = ({ copy, flags, isRestored }: News, there: KnownUses) =>
-  (copy !== null && copy !== there.use) || CLIP_FLAGS.some((flag) => isUnheard(flag, flags[flag], there)) || isRestored
+const isNewCopy = ({ copy }: News, there: KnownUses | undefined) => copy !== null && copy !== there?.use
+
+const isNewFlag = (flag: ClipFlag, { flags }: News, { flagChanges }: KnownUses) =>
+  flags[flag] !== undefined && Object.values(flagChanges).every((heard) => heard[flag] !== flags[flag])
+
+const isUnknownThere = (news: News, there: KnownUses) =>
+  isNewCopy(news, there) || news.isRestored || CLIP_FLAGS.some((flag) => isNewFlag(flag, news, there))
 
 /**
  * Pin and favourite, each by itself: as it is here if the account has yet to hear of the user's change, or lacks the clip;
  * else as the account has it.
  */
-export function flagsOnAllDevices(here: ClipFlags, there: KnownUses | undefined, { flags }: News): ClipFlags {
+export function flagsOnAllDevices(here: ClipFlags, there: KnownUses | undefined, news: News): ClipFlags {
   const stays = (flag: ClipFlag) =>
-    !there || there.deletedAt !== null || isUnheard(flag, flags[flag], there) ? here[flag] : there[flag]
+    !there || there.deletedAt !== null || isNewFlag(flag, news, there) ? here[flag] : there[flag]
   return { isPinned: stays('isPinned'), isFavorite: stays('isFavorite') }
+}
+
+/** The newest copy's formatting, or the older one where that has none. */
+export const formattingOnAllDevices = (
+  here: ItemMetadata,
+  there: (KnownUses & { metadata: ItemMetadata }) | null,
+  news: News,
+): Pick<ItemMetadata, 'html'> => {
+  const [newest, older] = there && !isNewCopy(news, there) ? [there.metadata, here] : [here, there?.metadata]
+  return { html: newest.html || older?.html }
 }
 
 /** Whether a clip that is live here may be written to the account, where the content may have been deleted. */

@@ -89,6 +89,32 @@ it('keeps a pin of one device and takes a star off that another has taken off me
   other.remove()
 })
 
+it('formats a clip as its newest copy is, also when another device pins it without having heard of that', async () => {
+  const other = syncingDevice(cloud)
+  await device.enable()
+  await other.enable()
+  const copy = async (html?: string) => {
+    const clip = device.library.upsertItem(textClip('Download', { metadata: { html } }))
+    if (html) device.library.mergeItemMetadata(clip.id, { html })
+    device.on(() => device.context.push.noteCopy(clip))
+    await device.on(() => device.context.push.pushItem(device.library.getItem(clip.id)!))
+    return clip.hash
+  }
+  const hash = await copy('<a href="one">')
+  const htmlOf = ({ library }: typeof device) => library.getItemByHash(hash)?.metadata.html
+  await until(() => expect(htmlOf(other)).toBe('<a href="one">'))
+  other.connection.isOffline = true
+  const pinned = other.library.togglePin(other.library.getItemByHash(hash)!.id)!
+  await other.on(() => other.context.push.pushItem(pinned, { flags: ['isPinned'] }))
+  await copy('<a href="two">')
+  await copy()
+  other.connection.goOnline()
+  await other.on(() => other.context.pending.flushPendingOps())
+  await until(() => expect(device.library.getItemByHash(hash)).toMatchObject({ isPinned: true }))
+  await until(() => expect([device, other].map(htmlOf)).toEqual(['<a href="two">', '<a href="two">']))
+  other.remove()
+})
+
 it('takes a pin off in the end that another device takes off while this one still sends its history', async () => {
   for (let at = 0; at < 200; at++)
     device.library.upsertItem(textClip(`older ${at}`, { createdAt: 1000, updatedAt: 1000 }))

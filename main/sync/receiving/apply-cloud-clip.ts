@@ -54,7 +54,7 @@ const isJoining = ({ session }: SyncContext) => !session.user || !isBackfillDone
 
 function newsHere({ library, session }: SyncContext, hash: string): News {
   const clip = library.hasItemWithHash(hash) ? library.getItemByHash(hash) : null
-  return clip && session.user ? newsOf(session.user.uid, clip) : NO_NEWS
+  return clip ? newsOf(session.user?.uid, clip) : NO_NEWS
 }
 
 /** A readable document stands where the account had this device's clip sealed: it gets that again. */

@@ -16,7 +16,7 @@ import { RECOVERY_CLIP_ID } from '../../../packages/shared/recovery-clip.ts'
 import { isUnproven, unprovenHash } from '../../../packages/shared/unproven-clips.ts'
 import type { SyncContext } from '../sync-context.ts'
 import { newsOf } from '../unsent-news.ts'
-import { flagsOnAllDevices, NO_NEWS } from '../which-change-wins.ts'
+import { flagsOnAllDevices, formattingOnAllDevices } from '../which-change-wins.ts'
 
 const timeOrNull = (value: unknown) => (typeof value === 'number' && value > 0 ? value : null)
 
@@ -86,7 +86,7 @@ export function takeFlags(
   here: ClipboardItem,
   there: CloudClipboardDocument,
 ): ClipboardItem {
-  const flags = flagsOnAllDevices(here, there, session.user ? newsOf(session.user.uid, here) : NO_NEWS)
+  const flags = flagsOnAllDevices(here, there, newsOf(session.user?.uid, here))
   if (CLIP_FLAGS.every((flag) => here[flag] === flags[flag])) return here
   library.setFlags(here.id, flags)
   return { ...here, ...flags }
@@ -188,7 +188,12 @@ export async function storeCloudClip(
       preview: opened.preview,
       title: opened.title,
       sourceApp: opened.sourceApp,
-      metadata: known ? forClipThatIsHere(known, createdAt, metadata) : metadata,
+      metadata: known
+        ? {
+            ...forClipThatIsHere(known, createdAt, metadata),
+            ...formattingOnAllDevices(known.metadata, opened, newsOf(context.session.user?.uid, { id, hash })),
+          }
+        : metadata,
       hash,
       createdAt,
       updatedAt:

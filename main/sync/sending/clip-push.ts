@@ -34,7 +34,7 @@ import { holdsClip } from '../documents/deleted-documents.ts'
 import { createReservations } from '../documents/reservations.ts'
 import { runningSync, type ClipPush, type PushOptions, type SyncContext } from '../sync-context.ts'
 import { hasNews, newsOf } from '../unsent-news.ts'
-import { nameOfUse } from '../which-change-wins.ts'
+import { formattingOnAllDevices, nameOfUse } from '../which-change-wins.ts'
 import { isTransientNetworkError, StorageSkippedError } from '../../cloud/sync-errors.ts'
 import { waitingAccount } from '../account/waiting-account.ts'
 
@@ -224,7 +224,8 @@ export function createClipPush(context: SyncContext): ClipPush {
     const opened = decryptCloudRow(found, key)
     if (!opened || !isGenuine(key, found)) return true
     const contentEventAt = copyTimeThere(key, found) || clipShelfRecency(clip)
-    const metadata = { ...withoutLocalMetadata(clip.metadata), contentEventAt }
+    const formatting = formattingOnAllDevices(clip.metadata, opened, newsOf(uid, clip))
+    const metadata = { ...withoutLocalMetadata(clip.metadata), ...formatting, contentEventAt }
     const { updatedAt, sourceApp } = clip
     // The device that copied the clip would take the change for its own otherwise.
     const written = { updatedAt, deviceId: getDeviceId() }

@@ -25,7 +25,7 @@ import type { Reservations } from '../documents/reservations.ts'
 import { readFileAssets } from '../files/file-assets.ts'
 import type { SyncContext } from '../sync-context.ts'
 import { forgetNews, newsOf } from '../unsent-news.ts'
-import { dateOfReturn, mayGoUp, nameOfUse, type News, NO_NEWS } from '../which-change-wins.ts'
+import { dateOfReturn, formattingOnAllDevices, mayGoUp, nameOfUse, type News, NO_NEWS } from '../which-change-wins.ts'
 import { createClipContent } from './clip-content.ts'
 
 /** A document of the cloud holds a mebibyte, names of its fields included. */
@@ -121,7 +121,8 @@ export function createClipWrite(context: SyncContext, reservations: Reservations
     const whole = { ...given, createdAt, content: library.resolveImageContent(given) }
     const isCopiedHere = news.copy !== null
     const { clip, content, storagePath } = await placeContent(whole, place, { isCopiedHere, contentEventAt })
-    const written = { clipId: place.clipId, contentEventAt, content, storagePath }
+    const metadata = { ...clip.metadata, ...formattingOnAllDevices(clip.metadata, place.known, news) }
+    const written = { clipId: place.clipId, contentEventAt, content, storagePath, metadata }
     const fields = {
       ...sealClip(context, uid, clipFields(clip, written)),
       ...flags,
