@@ -57,7 +57,7 @@ afterEach(() => {
 
 const arrive = (
   text: string,
-  { ago = 100, hash, ...metadata }: { ago?: number; sensitive?: boolean; hash?: string } = {},
+  { ago = 100, hash, ...metadata }: { ago?: number; sensitive?: boolean; hash?: string; html?: string } = {},
 ) => {
   const at = now - ago
   const clip = library.upsertItem({
@@ -91,6 +91,17 @@ it('puts a copy of another device on the clipboard once, says so, and does not t
   desktop.clipboard.copy({ text: 'mine' })
   await monitor.captureNow()
   expect(copies.isRemoteEcho(again)).toBe(false)
+})
+
+it('puts a text on the clipboard that lay there with another link under it', async () => {
+  const links = ['<a href="https://one.example">Download</a>', '<a href="https://two.example">Download</a>']
+  desktop.clipboard.copy({ text: 'Download', html: links[0]! })
+  await monitor.captureNow()
+  for (const html of [links[1]!, links[0]!]) {
+    now += 3000
+    await arrive('Download', { html }).apply()
+    expect(desktop.clipboard.now.html).toBe(html)
+  }
 })
 
 it('takes a copy of another device that was deleted there for one made here when it comes again', async () => {

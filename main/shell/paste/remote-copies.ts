@@ -40,8 +40,11 @@ type RemoteCopiesDeps = Pick<
 
 type Outcome = 'written' | 'there' | 'unwanted'
 
-/** A file's clip has the hash of the path that was copied, and keeps it when the file is edited and copied again. */
-const versionOf = ({ hash, metadata }: ClipboardItem) => hash + JSON.stringify(metadata.files ?? '')
+/**
+ * A file's clip has the hash of the path that was copied, and keeps it when the file is edited and copied again. So does a
+ * text that is copied with another link under it.
+ */
+const versionOf = ({ hash, metadata }: ClipboardItem) => hash + JSON.stringify([metadata.files, metadata.html])
 
 /** By which capture knows a clip that lies on the clipboard: files of another device have paths of this one there. */
 const hashThere = (clip: ClipboardItem) =>
@@ -86,10 +89,13 @@ export function createRemoteCopies(deps: RemoteCopiesDeps) {
     if (isDeleted()) return 'unwanted'
     const clip = await makeClipLocal(deps, found)
     return clipboard.runExclusively(async () => {
+      // What lies there is known by its text alone.
+      const isFormattedAnew = Boolean(clip.metadata.html) && versionOf(clip) !== last.version
       let isThere = await isOnClipboard(clip)
       // The user may copy something in this very moment.
       for (let looks = 1; looks < MOST_LOOKS && hasUnseenCopy(); looks++) isThere = await isOnClipboard(clip)
       const isWantedYet = !isDeleted() && isStillWanted() && copiedAt >= unlessAhead(last.copiedAt)
+      if (isThere && isWantedYet && isFormattedAnew) isThere = false
       if (!isThere && !isWantedYet) return 'unwanted'
       if (!isThere) {
         const { pasteWithoutFormatting: plainTextOnly } = getSettings()
