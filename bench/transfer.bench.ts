@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process'
 import { randomBytes } from 'node:crypto'
 import { once } from 'node:events'
-import { appendFileSync, mkdtempSync, rmSync } from 'node:fs'
+import { appendFileSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -123,6 +123,29 @@ export default async function measureTransfers(): Promise<Figure[]> {
       return { local, up, down }
     }
 
+    /** As from a file manager: a whole selection. */
+    async function transferMany(count: number) {
+      const paths = Array.from({ length: count }, (_, at) => join(folder, `photo-${at}.jpg`))
+      for (const path of paths) writeFileSync(path, randomBytes(2000))
+      const localAssets = await Promise.all(paths.map((path, at) => assets.prepareOne('many', path, at)))
+      const clip = {
+        id: 'many',
+        type: 'file',
+        content: JSON.stringify(paths),
+        metadata: { paths, localAssets },
+      } as const
+      const sent = library.upsertItem(clip)
+      for (const path of paths) rmSync(path)
+      const { metadata } = (await files.prepareFileAssets(sent, sent.id)).item
+      const received = library.upsertItem({ type: 'file', content: '', metadata: { files: metadata.files } })
+      if ((await files.materializeFileClip(received)).length < count) throw new Error('Some files are missing.')
+    }
+    const start = performance.now()
+    const cpu = process.cpuUsage()
+    await transferMany(400)
+    const many = (performance.now() - start) / 1000
+    const { user: working, system } = process.cpuUsage(cpu)
+
     await transfer('small', 20 * MIB)
     await transfer('warm', 256 * MIB)
     const { local, up, down } = await transfer('large', SIZE)
@@ -134,6 +157,8 @@ export default async function measureTransfers(): Promise<Figure[]> {
     ]
     await cloud.close()
     return [
+      { name: '400 small files from one device to another', value: many, unit: 's', aim: 30 },
+      { name: '  processor time', value: (working + system) / 1e6, unit: 's', aim: 17 },
       { name: '1 GiB copied and sealed locally', value: local, unit: 's' },
       ...rows('1 GiB to the cloud, sealed', up),
       ...rows('1 GiB from the cloud, opened and checked', down),

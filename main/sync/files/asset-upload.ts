@@ -15,8 +15,9 @@ import { isConnectionLoss, toStorageRetryableError } from '../../cloud/sync-erro
 import { mimeForFilename } from '../../core/file-types.ts'
 import { assetsIn, editedSince, isUploaded, SEALED_IN_CHUNKS, type FileAsset } from './file-assets.ts'
 import { keptAssets } from './local-files.ts'
-import { uploadFileToStorage } from './resumable-upload.ts'
-import { createRisingProgress, type Step } from './rising-progress.ts'
+import { uploadFileToStorage, type UploadedFile } from './resumable-upload.ts'
+import { createRisingProgress, type FileProgressNotes } from './rising-progress.ts'
+import { moveFiles } from './several-files.ts'
 import { chunkedEncryptedSize, encryptFileChunked, isSealedWith } from './sealed-file.ts'
 import type { TransferStore } from './transfer-store.ts'
 import { fileClipStubTotalBytes, type UploadProgress } from './upload-progress.ts'
@@ -28,6 +29,9 @@ const FILE_ARCHIVE_OVERHEAD_BYTES = 64 * MIB
 const FILE_CRYPTO_OVERHEAD_BYTES = MIB
 const archiveStoredMaxBytes = FILE_MAX_LOGICAL_BYTES + FILE_ARCHIVE_OVERHEAD_BYTES + FILE_CRYPTO_OVERHEAD_BYTES
 const encryptedStoredMaxBytes = FILE_MAX_LOGICAL_BYTES + FILE_CRYPTO_OVERHEAD_BYTES
+
+/** Each note writes the clip's whole record. */
+const NOTE_MS = 3000
 
 /** A file that stays behind while the others go up. */
 class FileRefusal extends Error {
@@ -52,7 +56,9 @@ interface Upload {
   userId: string
   clip: ClipboardItem
   clipId: string
-  move: (size: number, step: Step, done: number, total: number) => void
+  /** The copies that capture has kept. */
+  kept: readonly LocalAsset[]
+  begin: ReturnType<typeof createRisingProgress>
 }
 
 function skipOf(path: string, index: number, error: unknown): { skipped: SkippedFile; transfer: FileTransfer } {
@@ -90,7 +96,11 @@ export function createAssetUpload(
   const { assets, library, session, storageGate } = context
 
   /** The copy that goes up: a sealed one of an earlier run is good for as long as key and file are the same. */
-  async function sealedCopy({ clip, userId, move }: Upload, asset: LocalAsset): Promise<string | null> {
+  async function sealedCopy(
+    { clip, userId }: Upload,
+    asset: LocalAsset,
+    { move }: FileProgressNotes,
+  ): Promise<string | null> {
     const key = keyFor(context, userId)
     const sealedPath = `${asset.snapshotPath}.v2.enc`
     const { mtime } = await stat(asset.snapshotPath)
@@ -102,11 +112,12 @@ export function createAssetUpload(
     const partial = `${sealedPath}.partial`
     await rm(partial, { force: true })
     // An upload that has begun holds pieces of the old copy.
-    await transfers.remove(`${clip.id}:${asset.id}:upload`)
+    const jobId = `${clip.id}:${asset.id}:upload`
+    if (await transfers.get(jobId)) await transfers.remove(jobId)
     await withRoom(dirname(partial), chunkedEncryptedSize(asset.storedSize), (tellWritten) =>
       encryptFileChunked(asset.snapshotPath, partial, key, undefined, (done, total) => {
         tellWritten(done)
-        move(asset.logicalSize, 'sealing', done, total)
+        move('sealing', done, total)
       }),
     )
     await utimes(partial, mtime, mtime)
@@ -114,8 +125,12 @@ export function createAssetUpload(
     return sealedPath
   }
 
-  async function send(upload: Upload, asset: LocalAsset, localPath: string, storedSize: number, storagePath: string) {
-    const { cloud, clip, userId, move } = upload
+  async function send(
+    { cloud, clip, userId }: Upload,
+    asset: LocalAsset,
+    { localPath, storedSize, storagePath }: Pick<UploadedFile, 'localPath' | 'storedSize' | 'storagePath'>,
+    { move }: FileProgressNotes,
+  ) {
     const isSealed = localPath !== asset.snapshotPath
     const metadata = {
       ...(isSealed ? { e2eeKeyId: normalizeE2eeKeyId(context.held.keyId) } : { e2eeState: 'off' }),
@@ -129,7 +144,7 @@ export function createAssetUpload(
         throw new CloudError('canceled', 'The upload was cancelled.')
     }
     const identity = { clipId: clip.id, assetId: asset.id }
-    const onProgress = (done: number, total: number) => move(asset.logicalSize, 'sending', done, total)
+    const onProgress = (done: number, total: number) => move('sending', done, total)
     try {
       await uploadFileToStorage(
         { cloud, transfers, check },
@@ -143,20 +158,20 @@ export function createAssetUpload(
     }
   }
 
-  async function uploadOne(upload: Upload, path: string, index: number): Promise<FileAsset> {
-    const { clip, clipId, userId } = upload
-    // Capture may have finished its copies since the push began.
-    const kept = keptAssets(library.getItem(clip.id) ?? clip)
-    const asset =
-      kept.find((one) => one.sourcePath === path && one.status.state === 'ready' && existsSync(one.snapshotPath)) ??
-      (await assets.prepareOne(clip.id, path, index))
+  const findCopy = async ({ clip, kept }: Upload, path: string, index: number): Promise<LocalAsset> =>
+    kept.find((one) => one.sourcePath === path && one.status.state === 'ready' && existsSync(one.snapshotPath)) ??
+    assets.prepareOne(clip.id, path, index)
+
+  async function uploadOne(upload: Upload, asset: LocalAsset): Promise<FileAsset> {
+    const { clipId, userId } = upload
     const { id, kind, originalName, logicalSize, sha256, archiveFormat, leftOut } = asset
     const isFolder = kind === 'directory'
     if (logicalSize > FILE_MAX_LOGICAL_BYTES) throw new FileRefusal(logicalSize, 'over the per-file limit')
     if (isFolder && asset.storedSize > archiveStoredMaxBytes)
       throw new FileRefusal(asset.storedSize, 'folder archive overhead is too large')
 
-    const sealedPath = await sealedCopy(upload, asset)
+    const progressNotes = upload.begin(logicalSize || asset.storedSize)
+    const sealedPath = await sealedCopy(upload, asset, progressNotes)
     const localPath = sealedPath ?? asset.snapshotPath
     const storedSize = sealedPath ? chunkedEncryptedSize(asset.storedSize) : asset.storedSize
     const limit = isFolder ? archiveStoredMaxBytes : sealedPath ? encryptedStoredMaxBytes : FILE_MAX_LOGICAL_BYTES
@@ -166,7 +181,8 @@ export function createAssetUpload(
     const { mode } = await stat(asset.snapshotPath)
     let isPaused = false
     try {
-      await send(upload, asset, localPath, storedSize, storagePath)
+      await send(upload, asset, { localPath, storedSize, storagePath }, progressNotes)
+      progressNotes.finish()
     } catch (error) {
       isPaused = error instanceof UploadPause
       throw error
@@ -201,39 +217,47 @@ export function createAssetUpload(
       const isToBeSealed = hasToBeSealed(context, user.uid, clip)
       if (!isToBeSealed && isUploaded(user.uid, clip)) return { item: clip, skipped: [] }
 
-      const total = fileClipStubTotalBytes(library.getItem(clip.id)?.metadata ?? clip.metadata) ?? 0
-      const rising = createRisingProgress((loaded, all) => progress.emitUploadProgress(clip, loaded, all), total)
+      // Capture may have finished its copies since the push began.
+      const newest = library.getItem(clip.id) ?? clip
+      const total = fileClipStubTotalBytes(newest.metadata) ?? 0
       progress.emitUploadProgress(clip, 0, total)
-      const upload: Upload = { cloud, userId: user.uid, clip, clipId, move: rising.move }
+      const begin = createRisingProgress((loaded, all) => progress.emitUploadProgress(clip, loaded, all), total)
+      const upload: Upload = { cloud, userId: user.uid, clip, clipId, kept: keptAssets(newest), begin }
 
       const uploaded = assetsIn(user.uid, clip.metadata).filter(({ encrypted }) => encrypted || !isToBeSealed)
       const edited = editedSince(clip)
       const there = new Map(uploaded.flatMap((asset) => (edited.has(asset.id) ? [] : [[asset.id, asset]])))
-      const files: FileAsset[] = []
-      const failures: ReturnType<typeof skipOf>[] = []
-      for (const [index, path] of sources.entries()) {
-        try {
-          const known = there.get(assetIdentity(clip.id, path, index).id)
-          const asset = known ?? (await uploadOne(upload, path, index))
-          files.push(asset)
-          rising.finish(asset.logicalSize || asset.storedSize)
-          // What is there needs no second upload, whatever happens to the others.
-          if (!known && sources.length > 1) library.mergeItemMetadata(clip.id, { files: [...files] }, false)
-        } catch (error) {
-          if (error instanceof E2eeLockedWriteError) {
-            progress.pause(clip, 'Waiting for encryption to be unlocked')
-            throw error
+      const found = sources.map((path, index) => there.get(assetIdentity(clip.id, path, index).id) ?? null)
+      for (const asset of found) if (asset) begin(asset.logicalSize || asset.storedSize).finish()
+      const files = () => found.filter((asset) => asset !== null)
+      const failures = new Map<string, unknown>()
+      let notedAt = Date.now()
+      /** What is there needs no second upload, whatever happens to the others. */
+      const noteFiles = () => {
+        notedAt = Date.now()
+        library.mergeItemMetadata(clip.id, { files: files() }, false)
+      }
+      try {
+        await moveFiles(sources, async (path, index, inTurn) => {
+          if (found[index]) return
+          try {
+            const asset = await findCopy(upload, path, index)
+            found[index] = await inTurn(asset.storedSize, () => uploadOne(upload, asset))
+          } catch (error) {
+            if (error instanceof E2eeLockedWriteError || error instanceof UploadPause) throw error
+            console.warn('[assets] a file stays behind:', (error as Error).message)
+            failures.set(path, error)
           }
-          if (error instanceof UploadPause) {
-            progress.pause(clip, 'Waiting for a connection')
-            throw error.cause
-          }
-          console.warn('[assets] a file stays behind:', (error as Error).message)
-          failures.push(skipOf(path, failures.length, error))
-        }
+          if (Date.now() - notedAt >= NOTE_MS) noteFiles()
+        })
+      } catch (error) {
+        noteFiles()
+        const isPause = error instanceof UploadPause
+        progress.pause(clip, isPause ? 'Waiting for a connection' : 'Waiting for encryption to be unlocked')
+        throw isPause ? error.cause : error
       }
 
-      const available = files.map(({ id, name, storedSize }) => ({
+      const available = files().map(({ id, name, storedSize }) => ({
         assetId: id,
         name,
         state: 'available' as const,
@@ -241,19 +265,20 @@ export function createAssetUpload(
         total: storedSize,
         updatedAt: Date.now(),
       }))
-      const fileTransfers = [...available, ...failures.map(({ transfer }) => transfer)]
-      const leftBehind = failures.map(({ skipped: { name, reason } }) => ({ name, reason }))
+      const skips = sources
+        .filter((path) => failures.has(path))
+        .map((path, index) => skipOf(path, index, failures.get(path)))
       const changes = {
         transferPending: false,
-        fileTransfers,
-        leftBehind,
-        ...(files.length > 0 && { files: [...files] }),
+        fileTransfers: [...available, ...skips.map(({ transfer }) => transfer)],
+        leftBehind: skips.map(({ skipped: { name, reason } }) => ({ name, reason })),
+        ...(available.length > 0 && { files: files() }),
       }
       library.mergeItemMetadata(clip.id, changes, false)
-      progress.end(clip, files.length > 0)
+      progress.end(clip, available.length > 0)
       return {
         item: { ...clip, metadata: { ...clip.metadata, ...changes } },
-        skipped: failures.map(({ skipped }) => skipped),
+        skipped: skips.map(({ skipped }) => skipped),
       }
     },
   }

@@ -204,6 +204,15 @@ it('leaves an upload waiting when the connection is lost, and goes on with what 
   ])
 })
 
+it('brings many files in their order, and does not write their long record again for each', async () => {
+  const [a, b] = [await device(), await device()]
+  const names = Array.from({ length: 60 }, (_, at) => `${at}.txt`)
+  const merge = vi.spyOn(a.library, 'mergeItemMetadata')
+  const id = await a.copyFiles(...names.map((name) => source(name)))
+  expect(merge.mock.calls.length).toBeLessThan(names.length)
+  expect((await b.fetch(id)).map((path) => readFileSync(path, 'utf8'))).toEqual(names)
+})
+
 it('keeps files apart whose names become equal here', async () => {
   const [a, b] = [await device(), await device()]
   const names = ['a:b.txt', 'a_b.txt', 'a?b.txt']
@@ -344,7 +353,7 @@ it('stops fetching a file whose clip is deleted, and goes on from there once it 
 
 it('forgets the transfers of clips that are gone', async () => {
   const [a, b] = [await device(), await device()]
-  const id = await a.copyFiles(source('film.mp4'))
+  const id = await a.copyFiles(source('film.mp4', randomBytes(2 * MIB)))
   await b.fetch(id)
   const jobs = () => readFileSync(join(b.home, 'Vellumate/vellumate-transfers/jobs.json'), 'utf8')
   const tidy = () => b.on(() => b.context.files.cleanupManagedAssets())

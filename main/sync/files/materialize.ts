@@ -15,6 +15,7 @@ import { shouldEmitTransferProgress, streamHttpsToFile } from './download.ts'
 import { managedFileName, readFileAssets, SEALED_IN_CHUNKS, type FileAsset } from './file-assets.ts'
 import { localFiles, nothingKept, storePaths } from './local-files.ts'
 import { createRisingProgress, type Step } from './rising-progress.ts'
+import { moveFiles } from './several-files.ts'
 import { decryptFileChunked, streamDecryptFile } from './sealed-file.ts'
 import type { TransferJob, TransferStore } from './transfer-store.ts'
 import { NEWS_INTERVAL_MS } from './upload-progress.ts'
@@ -96,7 +97,10 @@ export function createDownloads(context: SyncContext, transfers: TransferStore) 
     const { attempts = 0, createdAt = now } = known ?? {}
     const about = { id, clipId, assetId: asset.id, direction: 'download', localPath: partial, storagePath } as const
     const kept = { ...about, sha256, totalBytes: expected, attempts, createdAt, updatedAt: now }
-    await transfers.put({ ...kept, state: 'running', offset })
+    // A small file is sooner fetched again than noted.
+    const isNoted = expected > LARGE_FILE_BYTES
+    if (isNoted) await transfers.put({ ...kept, state: 'running', offset })
+    const note = async (changes: Partial<TransferJob>) => void (isNoted && (await transfers.patch(id, changes)))
 
     const link = await createDownloadUrl(cloud, storagePath).catch((error) => {
       throw new StorageSkippedError(shownText(error, 'download not authorized'), { cause: error })
@@ -116,7 +120,7 @@ export function createDownloads(context: SyncContext, transfers: TransferStore) 
           ? { size: from }
           : await streamHttpsToFile(link.url, partial, { expectedTotal: total, onProgress, offset: from })
       console.info('[file-transfer] download bytes', clipId, name, size, total)
-      await transfers.patch(id, { offset: size, totalBytes: total || size })
+      await note({ offset: size, totalBytes: total || size })
       const hash = await open(asset, partial, plain, user!.uid, (step, done, all) => {
         tellWritten(size - from + done)
         move(step, done, all)
@@ -146,7 +150,7 @@ export function createDownloads(context: SyncContext, transfers: TransferStore) 
       await whole.sync().finally(() => whole.close())
       await rename(plain, target)
       await rm(partial, { force: true })
-      await transfers.patch(id, { state: 'complete', error: undefined, retryAt: undefined })
+      await note({ state: 'complete', error: undefined, retryAt: undefined })
     } catch (error) {
       await rm(plain, { force: true }).catch(() => {}) // The next try removes it first.
       // A damaged one won't open then either, and a full disk needs the room.
@@ -154,7 +158,7 @@ export function createDownloads(context: SyncContext, transfers: TransferStore) 
       const message = shownText(error, 'download failed')
       console.warn('[file-transfer] download failed', clipId, name, message)
       const failed = { attempts: attempts + 1, retryAt: Date.now() + RETRY_HINT_MS, error: message }
-      await transfers.patch(id, { state: 'retrying', ...failed }).catch(() => {}) // Gone with its clip.
+      await note({ state: 'retrying', ...failed }).catch(() => {}) // Gone with its clip.
       throw isDiskFull(error) ? new StorageSkippedError(message) : error
     }
   }
@@ -191,7 +195,7 @@ export function createDownloads(context: SyncContext, transfers: TransferStore) 
     let last = { lastPct: -1, lastEmitAt: 0 }
     const sizes = remote.map((asset) => asset.logicalSize || asset.storedSize)
     const total = sizes.reduce((sum, size) => sum + size, 0)
-    const rising = createRisingProgress((loaded, all) => {
+    const begin = createRisingProgress((loaded, all) => {
       const now = Date.now()
       const { emit, pct } = shouldEmitTransferProgress({
         ...last,
@@ -206,19 +210,19 @@ export function createDownloads(context: SyncContext, transfers: TransferStore) 
       tell({ loaded, total: all })
     }, total)
     try {
-      const paths: string[] = []
       // They are pasted into one folder.
       const names = distinctNames(
         remote.map(({ originalName }) => originalName),
         managedFileName,
       )
-      for (const [index, asset] of remote.entries()) {
-        const size = sizes[index]!
-        paths.push(
-          await materializeAsset(clip, asset, names[index]!, (step, done, all) => rising.move(size, step, done, all)),
-        )
-        rising.finish(size)
-      }
+      const paths = await moveFiles(remote, (asset, index, inTurn) =>
+        inTurn(asset.storedSize, async () => {
+          const { move, finish } = begin(sizes[index]!)
+          const path = await materializeAsset(clip, asset, names[index]!, move)
+          finish()
+          return path
+        }),
+      )
       storePaths(context, clip.id, paths)
       // By these it is known later whether the account has another version.
       context.library.mergeItemMetadata(clip.id, { fetchedFiles: remote.map(({ sha256 }) => ({ sha256 })) })

@@ -26,7 +26,7 @@ export interface UploadRoad {
   stallMs?: number
 }
 
-interface UploadedFile {
+export interface UploadedFile {
   localPath: string
   storagePath: string
   /** Bytes of the file that is sent, sealed or not. */

@@ -12,27 +12,39 @@ const STEPS = {
 
 export type Step = keyof typeof STEPS
 
+/** How far one file has come. */
+export interface FileProgressNotes {
+  /** `done` and `total` count the bytes of the step. */
+  move(step: Step, done: number, total: number): void
+  finish(): void
+}
+
 /**
- * The way of all files of a clip as one count of bytes that only rises, whatever is sent again or read twice.
+ * The way of all files of a clip as one count of bytes that only rises, whatever is sent again or read twice. Several may be
+ * on their way at once. For each, `size` is what the user knows of it.
  */
 export function createRisingProgress(tell: (loaded: number, total: number) => void, knownTotal = 0) {
-  let finished = 0
-  let furthest = 0
+  let loaded = 0
+  let begun = 0
 
-  const report = (loaded: number, total: number) => {
-    furthest = Math.max(furthest, Math.min(loaded, total || loaded))
-    tell(furthest, total)
-  }
-  return {
-    /** `size` is what the user knows of the file; `done` and `total` count the bytes of the step. */
-    move(size: number, step: Step, done: number, total: number): void {
-      const [from, to] = STEPS[step]
-      const way = from + (to - from) * (total > 0 ? Math.min(1, done / total) : 0)
-      report(finished + Math.round(way * (size || total)), knownTotal || finished + (size || total))
-    },
-    finish(size: number): void {
-      finished += size
-      report(finished, knownTotal || finished)
-    },
+  return function begin(size: number): FileProgressNotes {
+    let reached = 0
+    let whole = size
+    begun += size
+    const moveTo = (bytes: number) => {
+      if (bytes <= reached) return
+      loaded += bytes - reached
+      reached = bytes
+      const total = knownTotal || begun
+      tell(Math.min(loaded, total || loaded), total)
+    }
+    return {
+      move(step, done, total) {
+        if (whole === 0) begun += whole = total
+        const [from, to] = STEPS[step]
+        moveTo(Math.round((from + (to - from) * (total > 0 ? Math.min(1, done / total) : 0)) * whole))
+      },
+      finish: () => moveTo(whole),
+    }
   }
 }

@@ -79,11 +79,11 @@ export function createUploadProgress(context: SyncContext): UploadProgress {
       lastUploads.set(id, { percent, loaded, total, isWaiting: false, at: now })
       context.callbacks().fileProgress({ id, phase: 'upload', loaded, total })
       if (!isNews) return
-      const uploading: FileTransfer = { state: 'uploading', loaded, total, updatedAt: Date.now() }
-      context.library.mergeItemMetadata(id, { transferPending: true, fileTransfers: [uploading] }, false)
       const last = lastShown.get(id)
       if (last && percent > 0 && percent - last.percent < STEP_PERCENT && now - last.at < INTERVAL_MS) return
       lastShown.set(id, { at: now, percent })
+      const uploading: FileTransfer = { state: 'uploading', loaded, total, updatedAt: now }
+      context.library.mergeItemMetadata(id, { transferPending: true, fileTransfers: [uploading] }, false)
       context.callbacks().remoteRefresh()
       void publishMembershipTransferProgress(clip, loaded, total)
     },
