@@ -57,7 +57,7 @@ interface AppStoreData {
   previewOpen: boolean
   /** None until first loaded. */
   settings: AppSettings | null
-  /** The first page of the present view is awaited. */
+  /** The core is asked for the first clips of the present view. */
   isLoading: boolean
   /** The view that the loaded clips belong to. */
   shownView: string

@@ -8,6 +8,7 @@ import { selectedIdOf } from '../../store/selection.ts'
 import { createClipList } from './clipboard-data.ts'
 import { deleteWithUndo, flushPendingDelete } from './pending-delete.ts'
 import { clearResultCache } from './result-cache.ts'
+import { waitForShelf } from './shelf-view.ts'
 
 const store = useAppStore
 const fresh = store.getInitialState()
@@ -66,6 +67,27 @@ test('after a search the newest clip is selected, not the first of the page kept
   store.getState().setSearchQuery('')
   await until(() => expect(ids()[0]).toBe('new'))
   expect(selectedId()).toBe('new')
+})
+
+test('keys wait for what the core has now while a page seen before stands there', async () => {
+  const { core } = await startList()
+  const search = async (query: string) => {
+    store.getState().setSearchQuery(query)
+    expect(await waitForShelf()).toBe(true)
+    return selectedId()
+  }
+  expect([await search('coffee'), await search('')]).toEqual(['clip-14', 'clip-0'])
+  core.clips = core.clips.toSorted((a, b) => Number(b.id === 'clip-21') - Number(a.id === 'clip-21'))
+  expect(await search('coffee')).toBe('clip-21')
+})
+
+test('a refresh leaves the user where they have scrolled to', async () => {
+  const { push, list, settled } = await startList()
+  await list.loadMore()
+  await list.loadMore()
+  push('clipboard:refresh')
+  await settled()
+  expect(ids()).toEqual(clipIds(0, 150))
 })
 
 describe('paging', () => {

@@ -53,13 +53,15 @@ export function createClipList() {
     if (!isViewShown(store.getState()) && view.filters.query.trim() !== '') store.getState().setChosenId(null)
     firstPages++
     moveTo(0, page.length, INITIAL_FIRST_ITEM_INDEX)
-    store.getState().setItems(shown(page), page.length === PAGE_SIZE)
-    store.setState({ shownView: view.signature, isLoading: false, loadError: null })
+    store.getState().setItems(shown(page), page.length >= PAGE_SIZE)
+    store.setState({ shownView: view.signature, loadError: null })
   }
 
   async function refresh() {
     const view = currentView()
-    if (!isViewShown(store.getState()) || store.getState().items.length === 0) store.setState({ isLoading: true })
+    store.setState({ isLoading: true })
+    // Whoever has scrolled on stays where they are.
+    const limit = isViewShown(store.getState()) ? Math.max(PAGE_SIZE, store.getState().items.length) : PAGE_SIZE
     const cached = resultCache.get(cacheKey(view, 0))
     if (cached) applyFirstPage(view, cached)
 
@@ -67,10 +69,11 @@ export function createClipList() {
     latest = request
     const isStale = () => latest !== request || currentView().signature !== request.signature
     try {
-      const page = await core().clipboard.search(view.filters, PAGE_SIZE, 0, request.id)
+      const page = await core().clipboard.search(view.filters, limit, 0, request.id)
       if (isStale()) return
       cacheSet(cacheKey(view, 0), page)
       applyFirstPage(view, page)
+      store.setState({ isLoading: false })
     } catch (error) {
       if (isStale()) return
       console.warn('[shelf] the first page could not be loaded', error)
@@ -231,7 +234,7 @@ export function createClipList() {
     if (!isWanted || windowStart > 0 || view.filters.query.trim() === '') return
     cacheSet(cacheKey(view, 0), items)
     nextOffset = items.length
-    store.getState().setItems(shown(items), items.length === PAGE_SIZE)
+    store.getState().setItems(shown(items), items.length >= PAGE_SIZE)
   }
 
   async function loadCollections() {

@@ -33,10 +33,10 @@ export const isUnfiltered = (state: AppStoreState) =>
 /** Whether the loaded clips are those of the present tab, filters and search text. */
 export const isViewShown = (state: AppStoreState) => state.shownView === viewOf(state).signature
 
-/** Waits until the shelf shows what it is asked to show; false when that takes too long. */
+/** Waits until the shelf shows what the core has for the present view; false when that takes too long. */
 export function waitForShelf(timeoutMs = 1500): Promise<boolean> {
   return new Promise((resolve) => {
-    const look = (state: AppStoreState) => isViewShown(state) && finish(true)
+    const look = (state: AppStoreState) => isViewShown(state) && !state.isLoading && finish(true)
     const unsubscribe = useAppStore.subscribe(look)
     const timer = setTimeout(() => finish(false), timeoutMs)
     function finish(isShown: boolean) {

@@ -11,6 +11,7 @@ import { Spinner } from '../../ui/spinner.tsx'
 import { AiResultModal } from '../ai/ai-panel.tsx'
 import { ClipboardCard } from '../card/clip-card.tsx'
 import { copyClip, pasteClip } from '../clips/clip-commands.ts'
+import { isViewShown } from '../clips/shelf-view.ts'
 import { onShowSelected } from '../clips/show-selected.ts'
 import { openClipMenu } from './card-menu.ts'
 import { runClipMenuAction } from './clip-menu-actions.ts'
@@ -178,7 +179,8 @@ const keyOfClip = (item: ClipboardListItem) => item.id
 /** The row or column of cards between header and footer, or what stands in its place. */
 export const ClipboardShelf = memo(function ClipboardShelf(props: ClipboardShelfProps) {
   const { onRefresh } = props
-  const isLoading = useAppStore((state) => state.isLoading)
+  // What was seen before stands there while it is asked for again.
+  const isLoading = useAppStore((state) => state.isLoading && !isViewShown(state))
   const isWaiting = useOutlasting(isLoading, PATIENCE_MS)
   const shownView = useAppStore((state) => state.shownView)
   const loadError = useAppStore((state) => state.loadError)
