@@ -118,8 +118,9 @@ class HelperWindow {
     if (this.#layer) return this.#layer.place({ x, y, width, height })
     this.frame.resize(width, height)
     this.frame.move(x, y)
-    // GTK forgets where the window manager last put a hidden window, and may not move it before it is shown.
-    if (!this.frame.get_mapped()) this.frame.get_window()?.move_resize(x, y, width, height)
+    // At once: by itself GTK moves a window first, and GNOME moves none to where it has no room yet. GTK also forgets where
+    // the window manager last put a hidden window, and may not move it before it is shown.
+    this.frame.get_window()?.move_resize(x, y, width, height)
   }
 
   /** Remembers where the user works, for when this window gives the focus back. */
@@ -184,10 +185,14 @@ class HelperWindow {
    * while it is not there.
    */
   setAlwaysOnTop(on: boolean): void {
-    const hint = on ? Gdk.WindowTypeHint.UTILITY : Gdk.WindowTypeHint.NORMAL
     if (this.#layer) return
+    if (this.kind === 'overlay') this.#setUtility(on)
+    // Said last: GNOME forgets it of a window that goes and comes back at once.
     this.frame.set_keep_above(on)
-    if (this.kind !== 'overlay') return
+  }
+
+  #setUtility(on: boolean): void {
+    const hint = on ? Gdk.WindowTypeHint.UTILITY : Gdk.WindowTypeHint.NORMAL
     // What other windows can cover has to be found among them.
     this.frame.set_skip_taskbar_hint(on)
     this.frame.set_skip_pager_hint(on)
