@@ -12,6 +12,8 @@ export interface Shortcuts extends EventSource<{ pressed: [accelerator: string, 
    * and then tell what the shortcut is for.
    */
   register(accelerator: string, purpose?: string): Promise<boolean>
+  /** Whether the system may ask the user now, in a window of its own; off, the question waits, and with it such keys. */
+  letAsk(on: boolean): void
   /** False where the system lends no keys to programs, whichever they are. */
   areLent(): Promise<boolean>
   /** Resolves when the keys reach other programs, and our own pages, again. */

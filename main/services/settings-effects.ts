@@ -57,6 +57,11 @@ const EFFECTS: readonly Effect[] = [
     apply: ({ shortcuts }, settings) => shortcuts.registerAllShortcuts(settings),
   },
   {
+    // The desktop's own window would take the keyboard from the first steps.
+    of: ['hasOnboarded'],
+    apply: ({ desktop }, { hasOnboarded }) => desktop.shortcuts.letAsk(hasOnboarded),
+  },
+  {
     // Set whenever the history is to be kept for another time than before.
     of: ['historyRetentionSetAt'],
     apply(services, settings) {

@@ -80,14 +80,25 @@ publish('test.User', PATH, {
     signal('Deactivated', 1580)
   },
 }, method('HoldModifiers', []) + method('Answer', []) + method('PressKey', []) + method('HoldKey', []))
+publish('org.freedesktop.host.portal.Registry', PATH, { Register() {} }, method('Register', ['s', 'a{sv}']))
+const ANOTHER_PROGRAMS = 0x04000040
 publish('org.kde.KGlobalAccel', '/kglobalaccel', {
   allComponents: () => ['/component/ours'],
+  doRegister() {},
+  setShortcutKeys([, name], [[[key]]]) {
+    if (key === ANOTHER_PROGRAMS) return []
+    tell('take', name, key)
+    if (name !== 'Alt+F2') kept.set(name, 'keys')
+    return [[[key, 0, 0, 0]]]
+  },
+  globalShortcutAvailable: ([[key]]) => key !== ANOTHER_PROGRAMS,
   unregister(component, name) {
     tell('release', component, name)
     kept.delete(name)
     return true
   },
-}, method('allComponents', [], 'ao') + method('unregister', ['s', 's'], 'b'))
+}, method('allComponents', [], 'ao') + method('unregister', ['s', 's'], 'b') + method('doRegister', ['as']) +
+  method('setShortcutKeys', ['as', 'a(ai)', 'u'], 'a(ai)') + method('globalShortcutAvailable', ['(ai)', 's'], 'b'))
 publish('org.kde.kglobalaccel.Component', '/component/ours', {
   uniqueName: 'ours',
   shortcutNames: () => [...kept.keys()],
@@ -107,6 +118,8 @@ new GLib.MainLoop(null, false).run()`
 
 /** Longer than a desktop takes that asks nobody. */
 const ASKED_MS = 1200
+/** Longer than the program waits for further keys. */
+const GATHERED_MS = 600
 const PORTAL = 'org.freedesktop.portal.Desktop'
 
 let display: TestDisplay
@@ -129,12 +142,29 @@ beforeAll(async () => {
 })
 afterAll(() => display?.stop())
 
-it('asks Plasma only for keys that it has not kept, and gives back those that are not used any more', async () => {
+it('takes keys at Plasma without a question, if no other program has them, and gives back those not used any more', async () => {
   const { shortcuts } = desktop
-  await shortcuts.register('CommandOrControl+Shift+V', 'Show the clipboard history')
-  await until(() => expect(told).toEqual([['release', 'ours', 'Control+Shift+9']]))
-  await shortcuts.register('Control+Shift+Enter', 'Paste the next clip')
-  await until(() => expect(told.slice(1)).toEqual([['bind', 'CommandOrControl+Shift+V', 'Control+Shift+Enter']]))
+  expect(await shortcuts.register('CommandOrControl+Shift+V', 'Show the clipboard history')).toBe(true)
+  expect(await shortcuts.register('Control+Shift+Enter', 'Paste the next clip')).toBe(true)
+  expect(await shortcuts.register('Control+Shift+2', 'Paste clip 2')).toBe(false)
+  await until(() =>
+    expect(told).toEqual([
+      ['take', 'CommandOrControl+Shift+V', 0x06000056],
+      ['take', 'Control+Shift+Enter', 0x07000004],
+      ['release', 'ours', 'Control+Shift+9'],
+    ]),
+  )
+})
+
+it('asks for keys that the desktop does not know only when it may', async () => {
+  const { shortcuts } = desktop
+  told.length = 0
+  shortcuts.letAsk(false)
+  await shortcuts.register('Alt+F2', 'Paste clip 2')
+  await setTimeout(GATHERED_MS)
+  expect(told).toEqual([['take', 'Alt+F2', 0x09000031]])
+  shortcuts.letAsk(true)
+  await until(() => expect(told[1]).toEqual(['bind', 'CommandOrControl+Shift+V', 'Control+Shift+Enter', 'Alt+F2']))
 })
 
 /** What the user does at the desktop. */

@@ -7,6 +7,7 @@ import type { LinuxScreen } from './linux-screen.ts'
 export class WaylandShortcuts extends Emitter<{ pressed: [accelerator: string, time: number] }> implements Shortcuts {
   /** To be held again by a new helper, each with its purpose. */
   readonly #held = new Map<string, string>()
+  #mayAsk = true
 
   constructor(
     readonly helper: HelperProcess,
@@ -20,6 +21,7 @@ export class WaylandShortcuts extends Emitter<{ pressed: [accelerator: string, t
       },
     })
     helper.onRestart(() => {
+      this.letAsk(this.#mayAsk)
       for (const [accelerator, purpose] of this.#held) void this.register(accelerator, purpose)
     })
   }
@@ -32,6 +34,11 @@ export class WaylandShortcuts extends Emitter<{ pressed: [accelerator: string, t
     } catch {
       return false
     }
+  }
+
+  letAsk(on: boolean): void {
+    this.#mayAsk = on
+    this.helper.ask('shortcuts.letAsk', on).catch(() => {}) // A new helper is told again.
   }
 
   areLent(): Promise<boolean> {

@@ -54,6 +54,7 @@ export class X11Shortcuts extends Emitter<{ pressed: [accelerator: string, time:
     await Promise.all(moved.map((accelerator) => this.register(accelerator)))
   }
 
+  letAsk(): void {}
   areLent = async () => true
 
   async unregister(accelerators: readonly string[]): Promise<void> {

@@ -226,7 +226,8 @@ function answerPages(services: CoreServices, bridge: Bridge, settings: AppSettin
 }
 
 async function takeShortcuts(services: CoreServices, settings: AppSettings): Promise<string> {
-  const { events, shortcuts, foregroundPaste, pasteQueue } = services
+  const { desktop, events, shortcuts, foregroundPaste, pasteQueue } = services
+  desktop.shortcuts.letAsk(settings.hasOnboarded)
   shortcuts.setQuickPasteSlotHandler((slot) => void foregroundPaste.performQuickPaste(slot))
   shortcuts.setPasteQueueNextHandler(
     () => void pasteQueue.performPasteQueueNext().then((state) => events.toOverlay('queue:updated', state)),

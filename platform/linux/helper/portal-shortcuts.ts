@@ -2,12 +2,12 @@ import GLib from 'gi://GLib?version=2.0'
 import { parseAccelerator } from '../../accelerators.ts'
 import type { HelperOperations } from '../protocol.ts'
 import type { Served } from '../wire.ts'
-import { callBus } from './bus.ts'
 import { core } from './core.ts'
 import { explain } from './dialogs.ts'
 import { portalTrigger, xCode } from './keys.ts'
 import { hasLayers } from './layers.ts'
-import { isPlasma, Portal } from './portal.ts'
+import { releaseAtPlasma, takeAtPlasma } from './plasma-keys.ts'
+import { isKnownByName, isPlasma, Portal } from './portal.ts'
 import { look } from './screen.ts'
 import { expectStuck, goesUp } from './stuck-key.ts'
 
@@ -21,6 +21,7 @@ let bound = ''
 let session: string | undefined
 let gathering: ReturnType<typeof setTimeout> | undefined
 let binding = Promise.resolve()
+let mayAsk = true
 
 /** Desktops tell of a key that is held down again and again. GNOME: first after half a second, then faster than any finger. */
 const isRepeated = (gap: number) => gap < 100 || (gap > 480 && gap < 530)
@@ -106,24 +107,6 @@ async function listKept(of: string): Promise<string[]> {
   return ((results.shortcuts ?? []) as [name: string, properties: unknown][]).map(([name]) => name)
 }
 
-const PLASMA_KEYS = 'org.kde.kglobalaccel'
-
-/** Plasma goes on holding all keys that it has kept, also for a program that wants others now. */
-async function releaseAtPlasma(names: readonly string[]): Promise<void> {
-  const everything = [PLASMA_KEYS, '/kglobalaccel', 'org.kde.KGlobalAccel'] as const
-  const [paths] = (await callBus(everything, 'allComponents', null)) as [string[]]
-  for (const path of paths) {
-    const [held] = (await callBus([PLASMA_KEYS, path, `${PLASMA_KEYS}.Component`], 'shortcutNames', null)) as [string[]]
-    const unwanted = names.filter((name) => held.includes(name))
-    if (unwanted.length === 0) continue
-    // Ours has the name of whatever program started us, unless we are installed.
-    const nameOf = new GLib.Variant('(ss)', [`${PLASMA_KEYS}.Component`, 'uniqueName'])
-    const [component] = await callBus([PLASMA_KEYS, path, 'org.freedesktop.DBus.Properties'], 'Get', nameOf)
-    for (const name of unwanted)
-      await callBus(everything, 'unregister', new GLib.Variant('(ss)', [component as string, name]))
-  }
-}
-
 /**
  * Desktops keep the user's answer by the name of a shortcut: each combination has one of its own. Plasma opens its System
  * Settings at each binding, so it is asked only for keys that it does not know.
@@ -144,6 +127,10 @@ async function bind(): Promise<void> {
       await releaseAtPlasma(unwanted).catch((error: Error) =>
         console.warn(`[desktop] keys that are not used any more stay taken: ${error.message}`),
       )
+    return
+  }
+  if (!mayAsk) {
+    bound = ''
     return
   }
   const shortcuts = names.map((name) => [
@@ -172,10 +159,16 @@ function gather(): void {
   }, GATHER_MS)
 }
 
+function letAsk(on: boolean): void {
+  mayAsk = on
+  if (on) gather()
+}
+
 async function register(accelerator: string, purpose: string): Promise<boolean> {
   const combination = parseAccelerator(accelerator, false)
   // The user is shown all of them: the keypad's would only repeat the digits'.
   if (!combination || combination.key.startsWith('num') || !(await portal.exists())) return false
+  if (isPlasma && isKnownByName() && !(await takeAtPlasma(accelerator, purpose).catch(() => true))) return false
   wanted.set(accelerator, purpose)
   gather()
   return true
@@ -188,6 +181,7 @@ function unregister(accelerators: readonly string[]): void {
 
 /** Under Wayland only the desktop itself can lend keys. */
 export const shortcutOperations = {
+  'shortcuts.letAsk': letAsk,
   'shortcuts.areLent': () => portal.exists(),
   'shortcuts.register': register,
   'shortcuts.unregister': unregister,

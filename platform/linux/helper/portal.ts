@@ -4,7 +4,7 @@ import GLib from 'gi://GLib?version=2.0'
 Gio._promisify(Gio.DBusConnection.prototype, 'call')
 
 /** What the package's desktop entry is called by. */
-const APP_ID = 'com.brennavik.vellumate'
+export const APP_ID = 'com.brennavik.vellumate'
 const NAME = 'org.freedesktop.portal.Desktop'
 const PATH = '/org/freedesktop/portal/desktop'
 const ANSWER_MS = 3000
@@ -28,6 +28,9 @@ async function call(face: string, method: string, args: GLib.Variant, limit = AN
 const ASK_AGAIN_MS = 4000
 
 let named: Promise<boolean> | undefined
+let isKnown = false
+/** Whether the portals know us by our own name. */
+export const isKnownByName = () => isKnown
 
 /**
  * Tells the portals who we are, which has to come before everything else that is asked of them. False while they are
@@ -37,7 +40,7 @@ export function introduce(): Promise<boolean> {
   const who = new GLib.Variant('(sa{sv})', [APP_ID, {}])
   return (named ??= isWaylandSession
     ? call('org.freedesktop.host.portal.Registry', 'Register', who, INTRODUCTION_MS).then(
-        () => true,
+        () => (isKnown = true),
         (error: GLib.Error) => {
           const isSilent = error.matches(Gio.io_error_quark(), Gio.IOErrorEnum.TIMED_OUT)
           if (isSilent) setTimeout(() => (named = undefined), ASK_AGAIN_MS)
