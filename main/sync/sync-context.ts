@@ -48,6 +48,11 @@ export interface ClipPush extends Pick<
   writeItemToCloud(clip: ClipboardItem, allowHandoff?: boolean): Promise<void>
   /** Resolves when no write of the clip is under way; never rejects. */
   whenWritten(clipId: string): Promise<void>
+  /**
+   * Whether a copy of just now goes up by itself: once it is known that it comes from no program that the user excludes, and
+   * then onto the other devices' clipboards, too.
+   */
+  isOnItsWay(clip: ClipboardItem): boolean
   /** Whether a new copy was taken back before any write of it began. */
   forgetCopy(clip: { id: string; hash: string }): boolean
 }

@@ -294,6 +294,8 @@ export function createClipPush(context: SyncContext): ClipPush {
       const written = [...inflightWrites.keys()].flatMap((id) => library.getHashForId(id) ?? [])
       return new Set([...written, ...(account ? getUnsentCopies(account) : [])])
     },
+    isOnItsWay: ({ id, hash }) =>
+      unwritten.has(id) && Date.now() - (getUnsentCopy(session.user?.uid ?? '', hash) ?? 0) < UNSENT_MS,
     writeItemToCloud,
     whenWritten,
     pushItem,

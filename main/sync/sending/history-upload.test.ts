@@ -1,4 +1,4 @@
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
 import { MemoryCloud } from '../../../test/memory-cloud.ts'
 import { putClip, syncingDevices } from '../../../test/syncing-device.ts'
 import { until } from '../../../test/until.ts'
@@ -76,4 +76,20 @@ it('stays offline until the cloud has answered, also with nothing to send', asyn
   a.connection.goOnline()
   a.on(a.context.pending.tick)
   await until(() => expect(a.state().status).toBe('synced'))
+})
+
+it('leaves a copy of just now to its own push, which waits for the program that it comes from', async () => {
+  const a = device()
+  await a.enable()
+  await until(() => expect(a.state().status).toBe('synced'))
+  const clip = a.library.upsertItem({ content: 'from a password manager?' })
+  a.on(() => a.context.push.noteCopy(clip))
+  await a.on(() => a.context.historyUpload.catchUpLocalHistory('ann'))
+  expect(inCloud()).toEqual([])
+  // It never went.
+  const now = Date.now()
+  const clock = vi.spyOn(Date, 'now').mockReturnValue(now + 11_000)
+  await a.on(() => a.context.historyUpload.catchUpLocalHistory('ann'))
+  expect(inCloud()).toHaveLength(1)
+  clock.mockRestore()
 })

@@ -30,8 +30,6 @@ import { errorCode, isConnectionLoss, StorageRetryableError, StorageSkippedError
 /** Clips are read and opened so many at a time: pictures can make a library huge. */
 const PAGE = 40
 const AT_ONCE = 4
-/** Younger copies are on their way up by themselves. */
-const UNSENT_MS = 10_000
 
 const PERMANENT_CODES = new Set(['invalid-argument', 'out-of-range', 'failed-precondition'])
 /** The cloud will never take this clip as it is; others go on. */
@@ -54,6 +52,7 @@ export function createHistoryUpload(context: SyncContext): HistoryUpload {
   const publishSynced = () => published.emitState({ lastSyncedAt: Date.now(), status: 'synced', error: null })
 
   async function uploadForBackfill(userId: string, clip: ClipboardItem): Promise<void> {
+    if (context.push.isOnItsWay(clip)) return
     try {
       await context.push.writeItemToCloud(clip)
     } catch (error) {
@@ -161,8 +160,8 @@ export function createHistoryUpload(context: SyncContext): HistoryUpload {
 
   /** Returns whether the clip went up. */
   async function uploadForCatchUp(cloud: Cloud, userId: string, clip: ClipboardItem): Promise<boolean> {
-    if (!clip.hash || library.isOfFormerAccount(clip.id, userId) || !(await isMissingInCloud(cloud, userId, clip)))
-      return false
+    if (!clip.hash || context.push.isOnItsWay(clip) || library.isOfFormerAccount(clip.id, userId)) return false
+    if (!(await isMissingInCloud(cloud, userId, clip))) return false
     try {
       await context.push.writeItemToCloud(clip)
       return true
@@ -189,11 +188,7 @@ export function createHistoryUpload(context: SyncContext): HistoryUpload {
       if (running?.userId !== userId) return undefined
       const clip = library.hasItemWithHash(hash) ? library.getItemByHash(hash) : null
       if (!clip) removeUnsentCopy(userId, hash, getUnsentCopy(userId, hash)!)
-      else if (
-        Date.now() - getUnsentCopy(userId, hash)! > UNSENT_MS &&
-        (await uploadForCatchUp(running.cloud, userId, clip))
-      )
-        uploaded++
+      else if (await uploadForCatchUp(running.cloud, userId, clip)) uploaded++
     }
     for (let place: PlaceInHistory = { at: Number.MAX_SAFE_INTEGER }; ;) {
       const page = library.getItemsUsedSince(since, place, PAGE)
