@@ -99,6 +99,8 @@ export interface LocalAsset {
   /** Of the snapshot file's bytes, lowercase hexadecimal. */
   sha256: string
   archiveFormat?: 'zip'
+  /** The rights of the file or folder, as `chmod` takes them; missing in those of older versions. */
+  mode?: number
   /** What of a folder this user may not read, in words. */
   leftOut?: string
   status: { state: 'ready'; loaded: number; total: number; updatedAt: number }

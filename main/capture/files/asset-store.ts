@@ -189,6 +189,7 @@ export class AssetStore {
           storedSize,
           sha256,
           ...(kind === 'directory' && { archiveFormat: 'zip' }),
+          mode: rightsOf(await stat(snapshotPath)),
           ...(leftOut && { leftOut }),
           status: { state: 'ready', loaded: logicalSize, total: logicalSize, updatedAt: this.#now() },
         }

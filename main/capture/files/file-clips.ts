@@ -5,6 +5,7 @@ import { isVideoFileExtension } from '../../../packages/shared/clip-media.ts'
 import { systemTools, type Tools } from '../../core/processes.ts'
 import { ifQuick } from '../../core/time-limit.ts'
 import { documentPreview, mediaMetadata, videoPoster } from './media-previews.ts'
+import { findOnDisk } from './paths-on-disk.ts'
 import { makeImageThumbnail } from './thumbnails.ts'
 
 const IMAGE_EXTENSIONS = new Set('png jpg jpeg gif webp tiff tif bmp heic heif avif svg'.split(' '))
@@ -76,7 +77,7 @@ export function extractCompanionClipboardText(
 async function fileInfo(path: string): Promise<FileInfo[]> {
   const name = fileNameOf(path)
   try {
-    const found = await stat(path)
+    const found = await stat(await findOnDisk(path))
     if (!found.isDirectory())
       return [{ name, kind: 'file', ext: extname(name).slice(1).toLowerCase(), size: found.size }]
     const entries = await readdir(path).catch(() => [])

@@ -164,7 +164,7 @@ export function createAssetUpload(
 
   async function uploadOne(upload: Upload, asset: LocalAsset): Promise<FileAsset> {
     const { clipId, userId } = upload
-    const { id, kind, originalName, logicalSize, sha256, archiveFormat, leftOut } = asset
+    const { id, kind, originalName, logicalSize, sha256, archiveFormat, mode, leftOut } = asset
     const isFolder = kind === 'directory'
     if (logicalSize > FILE_MAX_LOGICAL_BYTES) throw new FileRefusal(logicalSize, 'over the per-file limit')
     if (isFolder && asset.storedSize > archiveStoredMaxBytes)
@@ -178,7 +178,6 @@ export function createAssetUpload(
     if (storedSize > limit) throw new FileRefusal(storedSize, 'stored payload is over the per-file limit')
 
     const storagePath = `${clipsOf(userId)}/${clipId}/assets/${id}`
-    const { mode } = await stat(asset.snapshotPath)
     let isPaused = false
     try {
       await send(upload, asset, { localPath, storedSize, storagePath }, progressNotes)
@@ -203,7 +202,7 @@ export function createAssetUpload(
       ...(archiveFormat && { archiveFormat }),
       sha256,
       cryptoVersion: sealedPath ? SEALED_IN_CHUNKS : 'none',
-      mode: mode & 0o777,
+      ...(mode && { mode }),
       ...(leftOut && { leftOut }),
     }
   }

@@ -22,8 +22,8 @@ export type FileAsset = {
   storagePath: string
   encrypted: boolean
   archiveFormat?: 'zip'
-  /** The rights of the file or folder, as `chmod` takes them. */
-  mode: number
+  /** The rights of the file or folder, as `chmod` takes them. Older versions and phones write none. */
+  mode?: number
   /** What of a folder could not be read, in words. */
   leftOut?: string
   /** Of the readable file, or of the folder's archive. */
@@ -33,11 +33,8 @@ export type FileAsset = {
 
 export const SEALED_IN_CHUNKS = 'chunked-aes-gcm-v2'
 
-/** Those of any new file, for one from a phone or an older version. */
-const USUAL_RIGHTS = 0o644
-/** Only the owner changes a file that comes from elsewhere. */
-const rights = (value: unknown): number =>
-  typeof value === 'number' && value > 0 ? (value & 0o755) | 0o600 : USUAL_RIGHTS
+/** Only its owner may change a file that comes from elsewhere. */
+const rights = (value: unknown): number => (Number(value) & 0o755) | 0o600
 
 const size = (value: unknown): number => (typeof value === 'number' && value > 0 && value < Infinity ? value : 0)
 
@@ -67,7 +64,7 @@ export function readFileAssets({ files }: ItemMetadata): FileAsset[] {
       mime: textOf(entry.mime),
       storagePath,
       encrypted: entry.encrypted === true,
-      mode: rights(entry.mode),
+      ...(entry.mode ? { mode: rights(entry.mode) } : {}),
       ...(leftOut && { leftOut }),
       ...(sha256 && { sha256 }),
       cryptoVersion: textOf(entry.cryptoVersion),
@@ -80,13 +77,30 @@ export const assetsIn = (userId: string, metadata: ItemMetadata): FileAsset[] =>
   readFileAssets(metadata).filter(({ storagePath }) => storagePath.startsWith(`users/${userId}/`))
 
 /**
+ * Whether each of these files is among the others with the same content and the same rights. Records of older versions say
+ * nothing of rights.
+ */
+export function areAmong(files: unknown, others: unknown): boolean {
+  const rightsByHash = new Map<string, Set<number | null>>()
+  const versions = (list: unknown) =>
+    (Array.isArray(list) ? list : []).flatMap((file: { sha256?: unknown; mode?: unknown } | null) => {
+      const hash = textOf(file?.sha256).toLowerCase()
+      return hash ? { hash, mode: file?.mode ? rights(file.mode) : null } : []
+    })
+  for (const { hash, mode } of versions(others)) rightsByHash.set(hash, (rightsByHash.get(hash) ?? new Set()).add(mode))
+  return versions(files).every(({ hash, mode }) => {
+    const known = rightsByHash.get(hash)
+    return known && (mode === null || known.has(null) || known.has(mode))
+  })
+}
+
+/**
  * The files of a clip that have changed since they went up: the file of that path was edited and copied again, or this
  * device has copied its own file of a path that another one has too. By their ids.
  */
 export function editedSince({ metadata }: Pick<ClipboardItem, 'metadata'>): ReadonlySet<string> {
-  const kept = Array.isArray(metadata.localAssets) ? metadata.localAssets : []
-  const hashes = new Map(kept.map(({ id, sha256 }) => [id, sha256]))
-  const isEdited = ({ id, sha256 }: FileAsset) => sha256 && hashes.get(id) && hashes.get(id) !== sha256
+  const kept = new Map((Array.isArray(metadata.localAssets) ? metadata.localAssets : []).map((copy) => [copy.id, copy]))
+  const isEdited = (asset: FileAsset) => asset.sha256 && kept.has(asset.id) && !areAmong([kept.get(asset.id)], [asset])
   return new Set(readFileAssets(metadata).flatMap((asset) => (isEdited(asset) ? asset.id : [])))
 }
 

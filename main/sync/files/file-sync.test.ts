@@ -418,4 +418,11 @@ it('pastes the version that was copied last, also where the other computer has a
   await a.copyFilesForReal(notes)
   writeFileSync(notes, 'the other computer has its own')
   await until(async () => expect(await read()).toBe('edited once more'))
+
+  // The same text, which is a program now.
+  chmodSync(notes, 0o755)
+  writeFileSync(notes, 'edited once more')
+  await a.copyFilesForReal(notes)
+  rmSync(notes)
+  await until(async () => expect(statSync((await b.fetch(id))[0]!).mode & 0o777).toBe(0o755))
 })

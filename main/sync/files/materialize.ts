@@ -24,6 +24,7 @@ const RETRY_HINT_MS = 5000
 /** So little of so much is more likely an error page than a beginning. */
 const TINY_PARTIAL_BYTES = 10_000
 const LARGE_FILE_BYTES = 1_000_000
+const USUAL_RIGHTS = 0o644
 
 type Move = (step: Step, done: number, total: number) => void
 
@@ -144,7 +145,7 @@ export function createDownloads(context: SyncContext, transfers: TransferStore) 
         }),
       )
       // What is pasted from here has the rights of the original. This folder is the user's alone.
-      await chmod(plain, asset.mode)
+      await chmod(plain, asset.mode ?? USUAL_RIGHTS)
       // The cloud's may be removed next.
       const whole = await openFile(plain, 'r')
       await whole.sync().finally(() => whole.close())
@@ -179,6 +180,7 @@ export function createDownloads(context: SyncContext, transfers: TransferStore) 
     const moveFolder: Move = (step, done, total) =>
       move(step === 'receiving' || step === 'opening' ? `${step} folder` : step, done, total)
     if (!(await isThere(asset, target))) await fetchAsset(clip.id, asset, target, isFolder ? moveFolder : move)
+    else if (asset.mode) await chmod(target, asset.mode)
     if (!isFolder) return target
     return assets.extractDirectory(target, clip.id, asset.id, name, (part) => move('unpacking', part, 1))
   }
@@ -225,7 +227,7 @@ export function createDownloads(context: SyncContext, transfers: TransferStore) 
       )
       storePaths(context, clip.id, paths)
       // By these it is known later whether the account has another version.
-      context.library.mergeItemMetadata(clip.id, { fetchedFiles: remote.map(({ sha256 }) => ({ sha256 })) })
+      context.library.mergeItemMetadata(clip.id, { fetchedFiles: remote.map(({ sha256, mode }) => ({ sha256, mode })) })
       tell({ loaded: 1, total: 1, done: true })
       return paths
     } catch (error) {

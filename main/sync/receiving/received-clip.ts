@@ -17,6 +17,7 @@ import { isUnproven, unprovenHash } from '../../../packages/shared/unproven-clip
 import type { SyncContext } from '../sync-context.ts'
 import { newsOf } from '../unsent-news.ts'
 import { flagsOnAllDevices, formattingOnAllDevices } from '../which-change-wins.ts'
+import { areAmong } from '../files/file-assets.ts'
 
 const timeOrNull = (value: unknown) => (typeof value === 'number' && value > 0 ? value : null)
 
@@ -126,18 +127,9 @@ function hasOtherFiles(
   if (userId && getUnsentCopy(userId, hash) !== null) return false
   // Its files are still on their way: only a new copy makes those here old.
   if (transferPending === true) return contentEventAt > clipShelfRecency(known)
-  const there = hashesOf(files)
-  const { localAssets, fetchedFiles } = known.metadata
-  const here = new Set([...hashesOf(localAssets), ...hashesOf(fetchedFiles)])
-  return there.size > 0 && here.size > 0 && [...there].some((sha256) => !here.has(sha256))
+  const here = [known.metadata.localAssets ?? [], known.metadata.fetchedFiles ?? []].flat()
+  return here.length > 0 && !areAmong(files, here)
 }
-
-const hashesOf = (files: unknown): ReadonlySet<string> =>
-  new Set(
-    (Array.isArray(files) ? files : []).flatMap((file: { sha256?: unknown } | null) =>
-      typeof file?.sha256 === 'string' ? file.sha256.toLowerCase() : [],
-    ),
-  )
 
 /** The next paste fetches them. */
 function forgetFiles(library: SyncContext['library'], { id }: ClipboardItem): ClipboardItem | null {

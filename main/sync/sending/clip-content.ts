@@ -135,7 +135,7 @@ export function createClipContent(context: SyncContext) {
       throw error
     })
     const names = skipped.map(
-      ({ name, size, reason }) => `${name} (${formatFileBytes(size) || 'unknown size'}, ${reason})`,
+      ({ name, size, reason }) => `${name} (${[formatFileBytes(size), reason].filter(Boolean).join(', ')})`,
     )
     const unreadable = isUploaded ? '' : leftOutOfFolders(item.metadata.files)
     if (unreadable) names.push(unreadable)
