@@ -13,7 +13,7 @@ import type { LinuxApp } from './linux-app.ts'
 const PORTALS = `
 const { Gio, GLib } = imports.gi
 const PATH = '/org/freedesktop/portal/desktop'
-const kept = new Map([['CommandOrControl+Shift+V', 'keys'], ['Control+Shift+9', 'keys']])
+const kept = new Map(['CommandOrControl+Shift+V', 'Control+Shift+Enter', 'Control+Shift+9'].map((name) => [name, 'keys']))
 const waiting = []
 const tell = (name, ...args) => print(JSON.stringify([name, ...args]))
 const published = []
@@ -145,6 +145,8 @@ afterAll(() => display?.stop())
 it('takes keys at Plasma without a question, if no other program has them, and gives back those not used any more', async () => {
   const { shortcuts } = desktop
   expect(await shortcuts.register('CommandOrControl+Shift+V', 'Show the clipboard history')).toBe(true)
+  // The program is busy.
+  await setTimeout(GATHERED_MS)
   expect(await shortcuts.register('Control+Shift+Enter', 'Paste the next clip')).toBe(true)
   expect(await shortcuts.register('Control+Shift+2', 'Paste clip 2')).toBe(false)
   await until(() =>

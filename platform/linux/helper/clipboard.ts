@@ -15,6 +15,7 @@ import { atom, ClipboardOwner, fetches, type CopyReader, type Offer } from './se
 import { selectText } from './selected-text.ts'
 import { WaylandCopyReader } from './wayland-clipboard.ts'
 import { X11CopyReader } from './x11-clipboard.ts'
+import { xServer } from './x-server.ts'
 
 /** A clipboard that changes while it is read is read again, but only for so long. */
 const RETRY_MS = 1000
@@ -133,15 +134,8 @@ let focus: FocusWindow | undefined
 let isHeardAtServer = isPlasma
 const HEARD_MS = 200
 
-/** GTK ends in a crash when a keyboard comes or goes at a server that is not its first display, unless it ignores that. */
-const IGNORE_DEVICES = 'GDK_CORE_DEVICE_EVENTS'
-
 function ownerAtServer(): ClipboardOwner | undefined {
-  const server = GLib.getenv('DISPLAY')
-  if (!server) return undefined
-  GLib.setenv(IGNORE_DEVICES, '1', true)
-  const screen = Gdk.DisplayManager.get().open_display(server)?.get_default_screen()
-  GLib.unsetenv(IGNORE_DEVICES)
+  const screen = xServer()
   return screen && new ClipboardOwner(new Gtk.Invisible({ screen }))
 }
 

@@ -4,15 +4,19 @@ import type { HelperOperations } from '../protocol.ts'
 import type { Served } from '../wire.ts'
 import { core } from './core.ts'
 import { explain } from './dialogs.ts'
-import { portalTrigger, xCode } from './keys.ts'
+import { heldModifiers, portalTrigger, xCode } from './keys.ts'
 import { hasLayers } from './layers.ts'
 import { releaseAtPlasma, takeAtPlasma } from './plasma-keys.ts'
+import { pointerState } from './pointer.ts'
 import { isKnownByName, isPlasma, Portal } from './portal.ts'
 import { look } from './screen.ts'
 import { expectStuck, goesUp } from './stuck-key.ts'
+import { xServer } from './x-server.ts'
 
 /** The program takes its keys one by one; the user shall be asked once for all of them. */
 const GATHER_MS = 400
+/** It lets go of all keys to take them again; with one that is released the user's own choice for it is lost. */
+const RELEASE_MS = 3000
 
 const portal = new Portal('GlobalShortcuts')
 /** What for, by accelerator. */
@@ -20,6 +24,7 @@ const wanted = new Map<string, string>()
 let bound = ''
 let session: string | undefined
 let gathering: ReturnType<typeof setTimeout> | undefined
+let releasing: ReturnType<typeof setTimeout> | undefined
 let binding = Promise.resolve()
 let mayAsk = true
 
@@ -39,8 +44,16 @@ const heldFor = () => (hasLayers() ? 2000 : 550)
 const MODIFIERS_MS = 100
 let heldUntil = 0
 
+/** Plasma lets its X server know which modifiers are held, unless the user forbids it. */
+function areHeldAtServer(): boolean {
+  const server = isPlasma && xServer()
+  return server ? Object.values(heldModifiers(pointerState(server).mask)).includes(true) : false
+}
+/** It does if it knows of those of a shortcut. */
+let doesServerKnow = false
+
 /** Whether the keys of a shortcut may still be down. They would turn Control+V into another shortcut, our own. */
-export const isShortcutHeld = () => Date.now() < heldUntil
+export const isShortcutHeld = () => (doesServerKnow ? areHeldAtServer() : Date.now() < heldUntil)
 
 /** Until the desktop has told of a shortcut. */
 const TOLD_MS = 100
@@ -85,8 +98,10 @@ function hearKeys(): void {
     const [accelerator, time] = [name as string, Number(at)]
     if (of !== session || !wanted.has(accelerator)) return
     if (isPasting && parseAccelerator(accelerator, false)!.key === 'V') return void (wasCaught = true)
-    const isHeld = last.accelerator === accelerator && (hasLayers() ? isShortcutHeld() : isRepeated(time - last.time))
+    const isHeld =
+      last.accelerator === accelerator && (hasLayers() ? Date.now() < heldUntil : isRepeated(time - last.time))
     last = { accelerator, time }
+    doesServerKnow ||= areHeldAtServer()
     heldUntil = Date.now() + heldFor()
     if (!isHeld) pressed(accelerator, time)
   })
@@ -121,14 +136,7 @@ async function bind(): Promise<void> {
   hearKeys()
   session = await portal.open(SESSION)
   const kept = await listKept(session)
-  if (names.every((name) => kept.includes(name))) {
-    const unwanted = kept.filter((name) => !wanted.has(name) && parseAccelerator(name, false))
-    if (isPlasma && unwanted.length > 0)
-      await releaseAtPlasma(unwanted).catch((error: Error) =>
-        console.warn(`[desktop] keys that are not used any more stay taken: ${error.message}`),
-      )
-    return
-  }
+  if (names.every((name) => kept.includes(name))) return
   if (!mayAsk) {
     bound = ''
     return
@@ -149,8 +157,21 @@ async function bind(): Promise<void> {
   await portal.ask('BindShortcuts', '(oa(sa{sv})sa{sv})', session, shortcuts, '', {})
 }
 
+async function releaseUnwanted(): Promise<void> {
+  const kept = session ? await listKept(session) : []
+  const unwanted = kept.filter((name) => !wanted.has(name) && parseAccelerator(name, false))
+  if (unwanted.length > 0) await releaseAtPlasma(unwanted)
+}
+
 function gather(): void {
   if (gathering) clearTimeout(gathering)
+  if (releasing) clearTimeout(releasing)
+  if (isPlasma)
+    releasing = setTimeout(() => {
+      binding = binding.then(releaseUnwanted).catch((error: Error) => {
+        console.warn(`[desktop] keys that are not used any more stay taken: ${error.message}`)
+      })
+    }, RELEASE_MS)
   gathering = setTimeout(() => {
     binding = binding.then(bind).catch((error: Error) => {
       bound = ''
