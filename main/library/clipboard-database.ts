@@ -208,6 +208,7 @@ export class ClipboardDatabase {
   readonly restoreDeletedByHash = this.on(bin.restoreDeletedByHash)
   readonly getToldDeletion = this.on(bin.getToldDeletion)
   readonly reviveTrashedByHash = this.on(bin.reviveTrashedByHash)
+  readonly getTrashedFlags = this.on(bin.getTrashedFlags)
   readonly reviveTrashedForKeep = this.on(bin.reviveTrashedForKeep)
   readonly restoreAllTrashedLocal = this.on(bin.restoreAllTrashedLocal)
   readonly purgeDeletedItemLocal = this.on(bin.purgeDeletedItemLocal)

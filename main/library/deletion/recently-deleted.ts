@@ -1,7 +1,7 @@
 import { LONG_TEXT } from '../../../packages/shared/list-item.ts'
 import { MASK } from '../../../packages/shared/sensitive-content.ts'
 import { setImmediate as nextTurn } from 'node:timers/promises'
-import type { ClipboardItem, ClipType } from '../../../packages/shared/clip.ts'
+import type { ClipboardItem, ClipFlags, ClipType } from '../../../packages/shared/clip.ts'
 import type { RecentlyDeletedItem } from '../../../packages/shared/search-filters.ts'
 import { isLookAlikeKey } from '../../../packages/shared/image-identity.ts'
 import { changedClips, changeInBulk, clipsWhere, isExact, UNPROTECTED } from './bulk-changes.ts'
@@ -158,18 +158,23 @@ export const hasLiveCopy = (store: Store, id: string): boolean =>
 export const hasOnlyDeletedItemWithHash = (store: Store, hash: string): boolean =>
   !!hash && !!store.get(`SELECT 1 FROM clipboard_items WHERE hash = ? AND ${NO_LIVE_COPY}`, hash, hash)
 
-interface ClipFlags {
-  id: string
-  hash: string
-  isPinned: boolean
-  isFavorite: boolean
+/** What a content was marked as when it was deleted; nothing where the bin does not have it. */
+export function getTrashedFlags(store: Store, hash: string): Partial<ClipFlags> {
+  const row = store.get<{ is_pinned: number; is_favorite: number }>(
+    `SELECT is_pinned, is_favorite FROM clipboard_items WHERE hash = ? AND deleted_at IS NOT NULL
+     ORDER BY updated_at DESC LIMIT 1`,
+    hash,
+  )
+  return row ? { isPinned: row.is_pinned === 1, isFavorite: row.is_favorite === 1 } : {}
 }
+
+type FlaggedClip = { id: string; hash: string } & ClipFlags
 
 const PAGE = 200
 
 /** Live clips used before a time, the one used longest ago first. */
-export function* readLiveClipFlags(store: Store, before = Infinity): Generator<void, ClipFlags[]> {
-  const clips = new Map<string, ClipFlags>()
+export function* readLiveClipFlags(store: Store, before = Infinity): Generator<void, FlaggedClip[]> {
+  const clips = new Map<string, FlaggedClip>()
   for (let from = Number.MIN_SAFE_INTEGER, limit = PAGE; ;) {
     const page = store.all<{ id: string; hash: string; is_pinned: number; is_favorite: number; updated_at: number }>(
       `SELECT id, hash, is_pinned, is_favorite, updated_at FROM clipboard_items INDEXED BY idx_items_live
@@ -192,7 +197,7 @@ export function* readLiveClipFlags(store: Store, before = Infinity): Generator<v
  * Every live clip, the one used longest ago first: cleared in this order, the newest ones, which an open shelf shows,
  * go last and together.
  */
-export const listLiveClipFlags = async (store: Store): Promise<ClipFlags[]> =>
+export const listLiveClipFlags = async (store: Store): Promise<FlaggedClip[]> =>
   (await inSlices(store, readLiveClipFlags(store))) ?? []
 
 export const liveHashes = (store: Store): Set<string> =>

@@ -89,7 +89,10 @@ export function createCloudDeletion(context: SyncContext): CloudDeletion {
     const clip = found.find(holdsClip)
     if (!clip) throw new ClipUnavailableError()
     const now = Date.now()
+    // The deletion has taken them off everywhere else.
+    const flags = library.getTrashedFlags(clip.hash)
     const fields = {
+      ...flags,
       deletedAt: null,
       updatedAt: now,
       restoredAt: Math.max(...found.map((one) => dateOfReturn(one, now))),
@@ -107,7 +110,7 @@ export function createCloudDeletion(context: SyncContext): CloudDeletion {
     )
     if (clip.hash && !isLookAlikeKey(clip.hash)) library.restoreDeletedByHash(clip.hash)
     // The pull skips what this device itself has written.
-    const stored = await storeCloudClip(context, { ...clip, deletedAt: null }, { updatedAt: now })
+    const stored = await storeCloudClip(context, { ...clip, ...flags, deletedAt: null }, { updatedAt: now })
     const restored = stored ?? library.restoreDeletedItemLocal(clipId)
     if (restored) context.callbacks().remoteItem(restored)
   }
@@ -137,7 +140,12 @@ export function createCloudDeletion(context: SyncContext): CloudDeletion {
         return {
           kind: 'update',
           path: document.path,
-          fields: { ...fields, restoredAt: dateOfReturn(clip, now), updatedAt: copiedAt },
+          fields: {
+            ...fields,
+            ...library.getTrashedFlags(clip.hash),
+            restoredAt: dateOfReturn(clip, now),
+            updatedAt: copiedAt,
+          },
         }
       })
       const refused = await writeWhatIsAllowed(documents, writes, 'restore-all batch')
