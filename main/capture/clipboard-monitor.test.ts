@@ -102,12 +102,10 @@ describe('a running monitor', () => {
 
   it('keeps up with copies in quick succession', async () => {
     monitor.start()
+    await monitor.captureNow()
     const texts = Array.from({ length: 20 }, (_, at) => `copy ${at}`)
-    for (const text of texts) {
-      desktop.clipboard.copy({ text })
-      await new Promise((resolve) => setTimeout(resolve, 50))
-    }
-    expect(stored()).toEqual(texts.toReversed())
+    for (const text of texts) desktop.clipboard.copy({ text })
+    await until(() => expect(stored()).toEqual(texts.toReversed()))
   })
 
   it('polls where the system counts no changes, and stops when told', async () => {

@@ -17,6 +17,8 @@ function contentsOf({ text, html, image, raw = {} }: ClipboardFlavours): Content
 
 class MemorySnapshot implements ClipboardSnapshot {
   readonly formats: readonly string[]
+  /** It can be loaded though another copy has taken its place. */
+  isKept = false
   #loaded: Contents = new Map()
 
   constructor(
@@ -47,6 +49,8 @@ export class MemoryClipboard extends Emitter<{ changed: [serial: number] }> impl
   writtenSerial: number | null = null
   #serial = 0
   #contents: Contents = new Map()
+  /** Other programs' copies that nobody had asked for yet. */
+  #replaced: MemorySnapshot[] = []
 
   constructor(readonly calls: Calls) {
     super()
@@ -58,6 +62,7 @@ export class MemoryClipboard extends Emitter<{ changed: [serial: number] }> impl
 
   /** Another program copies something. An empty flavour stands for an owner that doesn't answer. */
   copy(flavours: ClipboardFlavours): void {
+    if (this.#serial !== this.writtenSerial) this.#replaced.push(this.#snapshot)
     this.#contents = contentsOf(flavours)
     this.#serial++
     if (this.countsChanges) this.emit('changed', this.#serial)
@@ -75,13 +80,21 @@ export class MemoryClipboard extends Emitter<{ changed: [serial: number] }> impl
     }
   }
 
-  snapshot(): Promise<ClipboardSnapshot> {
-    return this.calls.run('clipboard.snapshot', [], () => new MemorySnapshot(this.#serial, this.#contents))
+  get #snapshot() {
+    return new MemorySnapshot(this.#serial, this.#contents)
+  }
+
+  snapshot(after?: number | null): Promise<ClipboardSnapshot> {
+    return this.calls.run('clipboard.snapshot', [], () => {
+      this.#replaced = this.#replaced.filter(({ serial }) => typeof after === 'number' && serial > after)
+      const replaced = this.#replaced.shift()
+      return replaced ? Object.assign(replaced, { isKept: true }) : this.#snapshot
+    })
   }
 
   load(snapshot: ClipboardSnapshot, formats: readonly string[]): Promise<boolean> {
     return this.calls.run('clipboard.load', [snapshot, formats], () => {
-      if (snapshot.serial !== this.#serial) return false
+      if (snapshot.serial !== this.#serial && !(snapshot as MemorySnapshot).isKept) return false
       ;(snapshot as MemorySnapshot).take(formats)
       return true
     })
