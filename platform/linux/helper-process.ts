@@ -9,6 +9,7 @@ import {
   type HelperFacts,
   type HelperOperations,
   type HelperStart,
+  LETS_GO,
   NO_DISPLAY,
 } from './protocol.ts'
 import { spawnHelper } from './spawn-helper.ts'
@@ -40,10 +41,10 @@ export function respawnDelay(earlierStarts: readonly number[], now: number): num
 const sleepSync = (ms: number) => Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms)
 
 /** A process that has ended stays listed, as "Z", until Node has time to take note. */
-function hasEnded(pid: number): boolean {
+function hasLetGo(pid: number): boolean {
   try {
     const status = readFileSync(`/proc/${pid}/stat`, 'utf8')
-    return status[status.lastIndexOf(')') + 2] === 'Z'
+    return status.includes(`(${LETS_GO})`) || status[status.lastIndexOf(')') + 2] === 'Z'
   } catch {
     return true
   }
@@ -263,7 +264,7 @@ export class HelperProcess {
     )
   }
 
-  /** Ends the helper and waits for it without running anything else of ours: shortcuts and clipboard are free then. */
+  /** Ends the helper and waits, without running anything else of ours, until it has let go of shortcuts and windows. */
   endNow(): void {
     this.#ending = true
     this.#ahead?.kill('SIGKILL') // It holds nothing yet.
@@ -271,7 +272,7 @@ export class HelperProcess {
     if (!child?.pid) return
     ;(child.stdio[3] as Socket).destroy()
     for (let waited = 0; waited < END_LIMIT_MS; waited += 10) {
-      if (hasEnded(child.pid)) return
+      if (hasLetGo(child.pid)) return
       sleepSync(10)
     }
     child.kill('SIGKILL')

@@ -6,6 +6,8 @@ import type { DesktopWindowKind, PageGone, PageRules, WindowOptions } from '../w
 
 /** The helper's exit code when there is nothing to show windows on. */
 export const NO_DISPLAY = 3
+/** What the helper's process is called once it has let go of shortcuts and windows: it may yet keep the clipboard. */
+export const LETS_GO = 'vellumate-ends'
 
 /** A menu as it travels: entries that can be picked carry a number. */
 export interface WireMenuEntry {

@@ -180,33 +180,33 @@ async function write(flavours: readonly [format: string, bytes: Uint8Array][]): 
 /** A program that was told to paste and is busy fetches the text late; one without a text field never does. */
 const FETCH_MS = 1000
 const MANAGER_MS = 300
-const KEEPER_MS = 600
+/** Nobody waits for it: windows and keys are the user's again. */
+const KEEPER_MS = 10_000
 
-/** What we offer ends with this process: the desktop's clipboard manager may take it, else another process keeps it. */
-export function leaveClipboard(): Promise<void> {
-  if (!owner?.offered.length) return Promise.resolve()
-  if (hasLayers()) {
-    // Plasma tells its X server of other programs' copies only while one of that server's windows is in front.
-    if (serial === ownSerial) keepAll(owner.offered)
-    return Promise.resolve()
-  }
-  const { widget } = owner
+/** Whether the desktop's clipboard manager takes what we offer. */
+function isTakenByManager({ widget }: ClipboardOwner): Promise<boolean> {
   return new Promise((resolve) => {
-    const timer = setTimeout(() => finish(false), MANAGER_MS)
-    const finish = (taken: boolean) => {
+    const timer = setTimeout(resolve, MANAGER_MS, false)
+    widget.connect('selection-received', (_widget, data) => {
       clearTimeout(timer)
-      if (taken) return resolve()
-      // GNOME puts the text alone on a clipboard without an owner, which then counts as a newer copy.
-      widget.connect('selection-clear-event', () => {
-        resolve()
-        return false
-      })
-      setTimeout(resolve, KEEPER_MS)
-      keepAll(owner!.offered)
-    }
-    widget.connect('selection-received', (_widget, data) => finish(data.get_length() >= 0))
+      resolve(data.get_length() >= 0)
+    })
     Gtk.selection_convert(widget, atom('CLIPBOARD_MANAGER'), atom('SAVE_TARGETS'), serverTime())
   })
+}
+
+/**
+ * What we offer ends with this process: the desktop's clipboard manager may take it, else another process keeps it. We
+ * offer it until then: some desktops fill an empty clipboard at once, with its text alone or with an older copy.
+ */
+export async function leaveClipboard(): Promise<void> {
+  // Plasma tells its X server of other programs' copies only while one of that server's windows is in front.
+  const isOurs = () => !!owner?.offered.length && (!hasLayers() || serial === ownSerial)
+  if (!isOurs() || (!hasLayers() && (await isTakenByManager(owner!)))) return
+  const replaced = new Promise<void>((resolve) => changeWaiters.add(resolve))
+  const limit = new Promise((end) => setTimeout(end, KEEPER_MS))
+  // Without the tool, what we offer is gone with us, as with any program.
+  await Promise.race([keepAll(owner!.offered, isOurs).then(() => replaced), replaced, limit]).catch(() => {})
 }
 
 const textTool = () =>
@@ -215,30 +215,30 @@ const textTool = () =>
     : ['xclip', '-selection', 'clipboard', '-t', 'UTF8_STRING']
 
 /** The tools for texts offer one format; files and pictures need theirs. */
-function keepAll(offers: readonly Offer[]): void {
+async function keepAll(offers: readonly Offer[], isOurs: () => boolean): Promise<void> {
+  const { STDIN_PIPE, STDOUT_PIPE, STDOUT_SILENCE, STDERR_SILENCE } = Gio.SubprocessFlags
   const text = offers.find(({ target }) => target === 'UTF8_STRING')
   if (offers.every(({ target }) => TEXT_OFFERS.includes(target) || target === 'text/html')) {
-    if (text) keepWith(textTool(), text.bytes)
+    if (text) hand(Gio.Subprocess.new(textTool(), STDIN_PIPE | STDOUT_SILENCE | STDERR_SILENCE), text.bytes)
     return
   }
-  const sizes = offers.map(({ target, bytes }) => ({ target, length: bytes.length }))
-  const kept: Kept = { offers: sizes, time: serverTime() }
-  const first = new TextEncoder().encode(`${JSON.stringify(kept)}\n`)
-  const [keeper] = GLib.filename_from_uri(import.meta.url.replace(/[^/]*$/, 'linux-clipboard-keeper.js'))
+  const [keeperFile] = GLib.filename_from_uri(import.meta.url.replace(/[^/]*$/, 'linux-clipboard-keeper.js'))
   // On GNOME this program is one of the X server's, and so must be the keeper.
   const server = `GDK_BACKEND=${isWayland() ? 'wayland' : 'x11'}`
-  keepWith(['env', server, 'gjs', '-m', keeper], first, ...offers.map(({ bytes }) => bytes))
+  const command = ['env', server, 'gjs', '-m', keeperFile]
+  const keeper = Gio.Subprocess.new(command, STDIN_PIPE | STDOUT_PIPE | STDERR_SILENCE)
+  // It takes the clipboard as soon as it has everything: by then, the user may have copied something else.
+  await keeper.get_stdout_pipe()!.read_bytes_async(1, GLib.PRIORITY_DEFAULT, null)
+  const sizes: Kept = offers.map(({ target, bytes }) => ({ target, length: bytes.length }))
+  const first = new TextEncoder().encode(`${JSON.stringify(sizes)}\n`)
+  if (isOurs()) hand(keeper, first, ...offers.map(({ bytes }) => bytes))
+  else keeper.force_exit()
 }
 
-function keepWith(command: string[], ...contents: Uint8Array[]): void {
-  try {
-    const { STDIN_PIPE, STDOUT_SILENCE, STDERR_SILENCE } = Gio.SubprocessFlags
-    const input = Gio.Subprocess.new(command, STDIN_PIPE | STDOUT_SILENCE | STDERR_SILENCE).get_stdin_pipe()!
-    for (const bytes of contents) if (bytes.length > 0) input.write_all(bytes, null)
-    input.close(null)
-  } catch {
-    // Without the tool the text is gone with us, as with any program.
-  }
+function hand(keeper: Gio.Subprocess, ...contents: Uint8Array[]): void {
+  const input = keeper.get_stdin_pipe()!
+  for (const bytes of contents) if (bytes.length > 0) input.write_all(bytes, null)
+  input.close(null)
 }
 
 export const clipboardOperations = {

@@ -1,9 +1,10 @@
 import Gdk from 'gi://Gdk?version=3.0'
+import Gio from 'gi://Gio?version=2.0'
 import GLib from 'gi://GLib?version=2.0'
 import Gtk from 'gi://Gtk?version=3.0'
 import WebKit2 from 'gi://WebKit2?version=4.1'
 import { exit } from 'system'
-import { type HelperFacts, type HelperOperations, type HelperStart, NO_DISPLAY } from '../protocol.ts'
+import { type HelperFacts, type HelperOperations, type HelperStart, LETS_GO, NO_DISPLAY } from '../protocol.ts'
 import type { Served } from '../wire.ts'
 import { activeWindow, watchActiveWindow } from './active-window.ts'
 import { clipboardOperations, leaveClipboard, watchClipboard } from './clipboard.ts'
@@ -16,7 +17,7 @@ import { findLayers } from './layers.ts'
 import { menuOperations } from './menus.ts'
 import { openPageContext, spareGraphics } from './page-context.ts'
 import { introduce } from './portal.ts'
-import { shortcutOperations } from './portal-shortcuts.ts'
+import { releaseShortcuts, shortcutOperations } from './portal-shortcuts.ts'
 import { isWayland, look, systemPrefersDark, watchScreen } from './screen.ts'
 import { secretOperations } from './secrets.ts'
 import { closeWindows, windowOfView, windowOperations } from './windows.ts'
@@ -52,11 +53,13 @@ function switchToXServer(): void {
 
 let ending = false
 
-/** Windows and clipboard go back to the user first: a new start may wait for them. */
+/** Keys and windows go back to the user first: a new start may wait for them. */
 async function end(): Promise<void> {
   if (ending) return
   ending = true
   closeWindows()
+  void releaseShortcuts()
+  Gio.File.new_for_path('/proc/self/comm').append_to(Gio.FileCreateFlags.NONE, null).write(LETS_GO, null)
   await leaveClipboard()
   Gtk.main_quit()
 }

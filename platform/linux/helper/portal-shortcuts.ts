@@ -200,6 +200,9 @@ function unregister(accelerators: readonly string[]): void {
   gather()
 }
 
+/** For the end of the program, which this process may outlive by a moment. */
+export const releaseShortcuts = async () => session && portal.close(session)
+
 /** Under Wayland only the desktop itself can lend keys. */
 export const shortcutOperations = {
   'shortcuts.letAsk': letAsk,
