@@ -2,7 +2,7 @@ import type { ClipboardItem } from '../../../packages/shared/clip.ts'
 import { core, errorText } from '../../bridge/vellumate.ts'
 import { useAppStore } from '../../store/app-store.ts'
 import { copyFeedback } from './copy-feedback.ts'
-import { showSelected } from './show-selected.ts'
+import { showSelected } from './shelf-strip.ts'
 import { interpretSeparator } from '../../ui/paste-separator.ts'
 
 const store = useAppStore

@@ -6,7 +6,7 @@ import { useAppStore } from '../../store/app-store.ts'
 import { CAPTURE_GHOST_ID } from '../../store/capture-placeholder.ts'
 import { selectedIdOf } from '../../store/selection.ts'
 import { currentView } from './shelf-view.ts'
-import { showSelected } from './show-selected.ts'
+import { showSelected } from './shelf-strip.ts'
 
 const UNDO_MS = 5000
 const COMMIT_MS = 5200

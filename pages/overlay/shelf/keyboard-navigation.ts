@@ -5,7 +5,7 @@ import { isOnboarding, isSidebar, useAppStore } from '../../store/app-store.ts'
 import { isLayerOpen } from '../../ui/layers.ts'
 import { requestAskAi } from '../ai/ask-ai.ts'
 import { CAPTURE_GHOST_ID, isCaptureGhost } from '../../store/capture-placeholder.ts'
-import { clipsToUse, selectedIdOf } from '../../store/selection.ts'
+import { chosenOf, clipsToUse, selectedIdOf } from '../../store/selection.ts'
 import {
   copyClip,
   copyTogether,
@@ -20,7 +20,7 @@ import { hasMarkedText, isHeldDown } from '../../ui/own-keys.ts'
 import { followFocusOrigin, isFocusByPointer } from '../../ui/focus-origin.ts'
 import { deleteWithUndo, undoDelete } from '../clips/pending-delete.ts'
 import { isViewShown, waitForShelf } from '../clips/shelf-view.ts'
-import { showSelected } from '../clips/show-selected.ts'
+import { shelfStrip, showSelected } from '../clips/shelf-strip.ts'
 import { keepOutKeyMenus, openMenuByKey } from './card-menu.ts'
 import { isAheadOfRepeated, repeatKey } from '../../ui/repeat-key.ts'
 import { MOVING_KEYS, shelfActionOf, type MovingAction, type ShelfAction } from './shelf-keys.ts'
@@ -94,12 +94,19 @@ async function preview() {
 
 /** Goes along the clips that were asked for: an arrow right behind a search means its second match. */
 async function move(action: MovingAction) {
+  const strip = isViewShown(store.getState()) ? shelfStrip.current : null
   if (!(await waitForShelf())) return
   const { items, setChosenId } = store.getState()
-  const selectedId = selectedIdOf(store.getState())
-  const place = items.findIndex(({ id }) => id === selectedId)
   const last = items.length - 1
-  const goal = action.do === 'move' ? (place < 0 ? 0 : place + action.by) : action.to === 'first' ? 0 : last
+  let goal = 0
+  if (action.do === 'go') goal = action.to === 'first' ? 0 : last
+  else {
+    const selectedId = selectedIdOf(store.getState())
+    const place = items.findIndex(({ id }) => id === selectedId)
+    // Whoever has scrolled away without choosing begins at what they look at.
+    const near = strip && !chosenOf(store.getState()) ? strip.nearestInSight(place) : place
+    goal = near === place ? place + action.by : near
+  }
   const clip = items[Math.max(0, Math.min(goal, last))]
   if (clip) setChosenId(clip.id)
   showSelected()

@@ -433,6 +433,19 @@ describe('a long library', () => {
     await close()
   })
 
+  test('an arrow begins at what the user looks at, and later goes on from the chosen card', async () => {
+    const { press, selected, scroll, numberOf, close } = await openLong(500)
+    await scroll(30)
+    const looked = await numberOf(2)
+    await press('ArrowRight')
+    const chosen = Number(/\((\d+)\)/.exec(await selected().innerText())?.[1])
+    expect(Math.abs(chosen - looked)).toBeLessThanOrEqual(2)
+    await scroll(-20)
+    await press('ArrowRight')
+    await expect.poll(() => selected().innerText()).toContain(`(${chosen + 1})`)
+    await close()
+  })
+
   test('a copy that arrives while the user looks at older clips moves nothing', async () => {
     const { page, card, push, cards, scroll, numberOf, close } = await openLong(500)
     await scroll(300)

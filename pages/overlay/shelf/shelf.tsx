@@ -12,13 +12,13 @@ import { AiResultModal } from '../ai/ai-panel.tsx'
 import { ClipboardCard } from '../card/clip-card.tsx'
 import { copyClip, pasteClip } from '../clips/clip-commands.ts'
 import { isViewShown } from '../clips/shelf-view.ts'
-import { onShowSelected } from '../clips/show-selected.ts'
+import { shelfStrip, showSelected } from '../clips/shelf-strip.ts'
 import { openClipMenu } from './card-menu.ts'
 import { runClipMenuAction } from './clip-menu-actions.ts'
 import { quickPasteIds } from './quick-paste-order.ts'
 import { ShareSheetPanel } from './share-sheet.tsx'
 import { EmptyShelf, ShelfError } from './shelf-states.tsx'
-import { VirtualStrip, type VirtualStripHandle } from './virtual-strip.tsx'
+import { VirtualStrip } from './virtual-strip.tsx'
 import { bindShelfWheelScroll } from '../../ui/wheel-scroll.ts'
 import './shelf.css'
 
@@ -113,7 +113,6 @@ function CardStrip({ onLoadMore, onLoadNewer, firstItemIndex, hasNewer }: Clipbo
   const { width, height } = CARD_SIZES[cardSize]
 
   const root = useRef<HTMLDivElement>(null)
-  const strip = useRef<VirtualStripHandle>(null)
   const duplicates = useMemo(() => findDuplicates(items), [items])
   const slots = useMemo(
     () => new Map((quickPaste && !hasNewer ? quickPasteIds(items, quickPaste) : []).map((id, at) => [id, at + 1])),
@@ -122,16 +121,7 @@ function CardStrip({ onLoadMore, onLoadNewer, firstItemIndex, hasNewer }: Clipbo
 
   useEffect(() => (root.current ? bindShelfWheelScroll(root.current, horizontal) : undefined), [horizontal])
 
-  useEffect(() => {
-    const show = () => {
-      const state = store.getState()
-      const selectedId = selectedIdOf(state)
-      const place = state.items.findIndex(({ id }) => id === selectedId)
-      if (place >= 0) strip.current?.scrollToCell(place)
-    }
-    show()
-    return onShowSelected(show)
-  }, [])
+  useEffect(showSelected, [])
 
   const renderCell = useCallback(
     (item: ClipboardListItem) => (
@@ -151,7 +141,7 @@ function CardStrip({ onLoadMore, onLoadNewer, firstItemIndex, hasNewer }: Clipbo
       className={classNames('shelf-strip', `shelf-strip-${cardSize}`, areSeveralSelected && 'shelf-strip-several')}
     >
       <VirtualStrip
-        ref={strip}
+        ref={shelfStrip}
         label="Clips"
         items={items}
         keyOf={keyOfClip}

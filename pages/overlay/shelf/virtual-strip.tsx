@@ -12,6 +12,8 @@ import {
 export interface VirtualStripHandle {
   /** Brings a cell to the middle of the strip. */
   scrollToCell: (index: number) => void
+  /** The cell itself if it is in sight, else the nearest one that is. */
+  nearestInSight: (index: number) => number
 }
 
 interface VirtualStripProps<Item> {
@@ -145,6 +147,12 @@ export function VirtualStrip<Item>(props: VirtualStripProps<Item>) {
         goal.current = middle
         const still = matchMedia('(prefers-reduced-motion: reduce)').matches
         scroller.current?.scrollTo({ [horizontal ? 'left' : 'top']: middle, behavior: still ? 'instant' : 'smooth' })
+      },
+      nearestInSight(index) {
+        const { place, length } = view.current
+        const from = Math.ceil((place - first) / cellSize)
+        const to = Math.floor((place + length - first) / cellSize) - 1
+        return Math.max(from, Math.min(index, to))
       },
     }),
     [first, cellSize, cellsBefore, horizontal],
