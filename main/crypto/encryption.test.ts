@@ -121,7 +121,7 @@ it('renews the recovery code and the password, each in its own time', async () =
 
 it('turns off and on again for all devices, and no clip is lost', async () => {
   const { device } = await account.first()
-  await device.copy('wonder')
+  const { id, hash } = await device.copy('wonder')
   const snippet = { id: 's1', trigger: ';w', body: 'wonder', name: 'wonder', createdAt: 1, updatedAt: 1 }
   device.library.upsertSnippet(snippet)
   await device.on(() => device.context.snippets.pushSnippet(snippet))
@@ -144,12 +144,18 @@ it('turns off and on again for all devices, and no clip is lost', async () => {
   await second.becomes('off', { enabled: true })
   await until(() => expect(second.texts()).toEqual(expect.arrayContaining(['wonder', 'a pinned one'])))
   await until(() => expect(device.texts()).toContain('copied while blocked'))
+  const trip = device.library.createCollection('Trip')
+  device.library.addToCollection(trip.id, id)
+  await device.on(() => device.context.memberships.pushMembership(trip.id, hash, 0))
+  const memberships = () => account.cloud.in('users/ann/collection_memberships')
+  expect(memberships()).toMatchObject([{ fields: { title: 'wonder', preview: 'wonder' } }])
 
   await device.encryption.setupE2ee()
   await device.becomes('unlocked')
   expect(account.cloud.fields('users/ann/e2e/disabled')).toBeUndefined()
   await second.becomes('locked', { e2eeBlocked: null })
   await until(() => expect(account.held()).not.toMatch(/wonder|pinned one|copied while/))
+  expect(memberships()).toHaveLength(1)
   expect(await second.encryption.unlockE2ee(device.state().e2eeRecoveryCode!)).toEqual({ ok: true })
   await second.becomes('unlocked', { enabled: true })
   expect(second.texts()).toEqual(expect.arrayContaining(['wonder', 'a pinned one', 'copied while blocked']))
