@@ -1,4 +1,4 @@
-import type { Secrets } from '../../platform/secrets.ts'
+import type { Secrets, SecretsState } from '../../platform/secrets.ts'
 import { PersistedStore } from './persisted-store.ts'
 import { isUnsealed, sealCredential, unsealCredential } from './sealed-credentials.ts'
 
@@ -14,6 +14,8 @@ export interface StoredAuth {
 export interface StoredSignIn {
   /** A credential is there, but the system's secret storage does not open it at the moment. */
   isLocked(): boolean
+  /** How the system's secret storage is now; asks the user nothing. */
+  keyring(): Promise<SecretsState>
   getStoredAuth(): StoredAuth | null
   setStoredAuth(auth: StoredAuth): void
   /** `reason` tells the user why the account has to be signed in again, also at later starts. */
@@ -44,6 +46,7 @@ export function createStoredSignIn(secrets: Secrets): StoredSignIn {
       const token = store.read().auth?.refreshToken
       return !current && !!token && unsealCredential(secrets, token) === null
     },
+    keyring: () => secrets.open(),
     getStoredAuth() {
       if (current) return { ...current }
       const { auth } = store.read()

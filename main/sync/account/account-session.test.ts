@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { until } from '../../../test/until.ts'
 import { SIGNED_OUT_STATE } from '../../../packages/shared/sync-records.ts'
+import type { SecretsState } from '../../../platform/secrets.ts'
 import { createMemoryDesktop } from '../../../platform/memory/memory-desktop.ts'
 import { PASSWORD, providerToken, startCloud, type StandInCloud } from '../../../test/cloud/start-cloud.ts'
 import { emptyDataFolder } from '../../../test/data-folder.ts'
@@ -34,7 +35,7 @@ const endAll = () => Promise.all(sessions.splice(0).map((session) => session.clo
 const fault = (status: number) => ({ status, body: { error: { code: status, message: 'FAULT' } } })
 
 /** One run of the program on this device; the steps that it asks of the engine and of encryption are noted in order. */
-async function run({ hasKeyring = true } = {}) {
+async function run({ keyring = 'open' as SecretsState, key = secretKey } = {}) {
   const steps: string[] = []
   let state = SIGNED_OUT_STATE
   const published: PublishedState = {
@@ -53,8 +54,8 @@ async function run({ hasKeyring = true } = {}) {
         },
       },
     )
-  const { secrets } = createMemoryDesktop({ secretKey })
-  if (!hasKeyring) secrets.service = 'missing'
+  const { secrets } = createMemoryDesktop({ secretKey: key })
+  Object.assign(secrets, { service: keyring, unlocks: false })
   await secrets.open()
   const context = {
     secrets,
@@ -239,8 +240,17 @@ describe('the next run', () => {
     expect(next.state().error).toBe('Your session has ended. Sign in again.')
   })
 
+  it.each([
+    ['missing', 'Start your system’s keyring, or sign in again.'],
+    ['open', 'Sign in again: your keyring no longer has the key that kept you signed in.'],
+  ] as const)('says what is wrong with a keyring that is %s and gives nothing out', async (keyring, error) => {
+    const { session, state } = await run({ keyring, key: Buffer.alloc(32, 6) })
+    await session.restoreAccount()
+    expect(state()).toMatchObject({ userId: null, status: 'error', error })
+  })
+
   it('waits for a locked keyring, and says so', async () => {
-    const { session, state, unlock } = await run({ hasKeyring: false })
+    const { session, state, unlock } = await run({ keyring: 'locked' })
     await session.restoreAccount()
     expect(state()).toMatchObject({ userId: null, error: 'Unlock your keyring, or sign in again.' })
     await unlock()
@@ -258,14 +268,31 @@ describe('the next run', () => {
   })
 })
 
-it('says why the next run asks to sign in again where no keyring keeps the credential', async () => {
-  await (await run({ hasKeyring: false })).session.signUp(EMAIL, PASSWORD)
+it.each([
+  ['missing', 'no keyring'],
+  ['locked', 'was not open'],
+] as const)('says why the next run asks to sign in again where the keyring was %s', async (keyring, reason) => {
+  await (await run({ keyring })).session.signUp(EMAIL, PASSWORD)
   await endAll()
-  const { session, state } = await run({ hasKeyring: false })
+  const { session, state } = await run({ keyring })
   await session.restoreAccount()
-  expect(state().error).toContain('no keyring')
+  expect(state().error).toContain(reason)
   expect(await (await run()).session.restoreAccount()).toBeNull()
 })
+
+it.each(['open', 'missing'] as const)(
+  'says at once that the cloud has ended the session, with the keyring %s',
+  async (keyring) => {
+    const { session, state } = await run({ keyring })
+    await session.signUp(EMAIL, PASSWORD)
+    const { uid } = session.user!
+    cloud.accounts.revoke(uid)
+    cloud.accounts.expireTokens()
+    void session.cloud!.documents.merge(`users/${uid}/x/y`, { a: 1 }).catch(() => {})
+    const error = 'Your session has ended. Sign in again.'
+    await until(() => expect(state()).toMatchObject({ userId: null, status: 'error', error }))
+  },
+)
 
 it('loads nothing of the cloud for a device without an account', async () => {
   const { session } = await run()

@@ -44,6 +44,7 @@ export function createAccountSession(context: SessionContext, { configuration, s
   let authChanges = 0
   let refreshing: Promise<void> | null = null
   let refreshTimer: NodeJS.Timeout | undefined
+  let lastRestoredAt = -Infinity
   let signingIn: Promise<void> | null = null
   let stopWatching: Unsubscribe = () => {}
 
@@ -79,7 +80,8 @@ export function createAccountSession(context: SessionContext, { configuration, s
     }
   }
 
-  function follow({ ended, nextRefreshMs }: RestoreOutcome): void {
+  function follow({ ended, nextRefreshMs, restored }: RestoreOutcome): void {
+    if (restored) lastRestoredAt = performance.now()
     if (ended) {
       if (!stored.getStoredAuth()) context.encryption.bindKeyTo(null)
       published.emitState({ status: 'error', error: ended })
@@ -138,7 +140,8 @@ export function createAccountSession(context: SessionContext, { configuration, s
       return
     }
     stopWatching = () => {}
-    if (isLapsed) scheduleAuthRefresh(AUTH_REFRESH_RETRY_MS)
+    // Whether the session has ended is asked at once, but not in a loop.
+    if (isLapsed) scheduleAuthRefresh(Math.max(0, AUTH_REFRESH_RETRY_MS - (performance.now() - lastRestoredAt)))
     else clearTimeout(refreshTimer)
     const { userId, email, photoURL, displayName, status, hasPasswordAuth, isAdmin, syncedClipCount } = SIGNED_OUT_STATE
     published.emitState({ userId, email, photoURL, displayName, status, hasPasswordAuth, isAdmin, syncedClipCount })

@@ -1,4 +1,5 @@
 import type { StoredSignIn } from '../../core/stored-sign-in.ts'
+import type { SecretsState } from '../../../platform/secrets.ts'
 import type { Cloud } from '../../cloud/cloud.ts'
 import { errorCode } from '../../cloud/sync-errors.ts'
 
@@ -15,6 +16,20 @@ export interface RestoreOutcome {
   /** Why only the user can sign in again, in words for the user. */
   ended?: string
 }
+/** Why a stored credential cannot be read, by how the keyring is. */
+const CLOSED: Record<SecretsState, string> = {
+  locked: 'Unlock your keyring, or sign in again.',
+  missing: 'Start your system’s keyring, or sign in again.',
+  open: 'Sign in again: your keyring no longer has the key that kept you signed in.',
+}
+const WAS_CLOSED = 'Sign in again: your keyring was not open, so it could not keep you signed in.'
+/** Why none was stored. */
+const NOT_KEPT: Record<SecretsState, string> = {
+  locked: WAS_CLOSED,
+  missing: 'Sign in again: your system has no keyring that could keep you signed in.',
+  open: WAS_CLOSED,
+}
+
 const NO_SESSION: RestoreOutcome = { nextRefreshMs: null, restored: false }
 export const RETRY_SESSION: RestoreOutcome = { nextRefreshMs: AUTH_REFRESH_RETRY_MS, restored: false }
 
@@ -69,11 +84,13 @@ export async function restoreSessionFromRefreshToken(
       // Whether the session is over is said by the answer to the stored credential.
     }
   }
+  // First: that may open it.
+  const keyring = await stored.keyring()
   const auth = stored.getStoredAuth()
   if (!auth || !apiKey) return NO_SESSION
   if (!auth.refreshToken) {
-    if (stored.isLocked()) return { ...NO_SESSION, ended: 'Unlock your keyring, or sign in again.' }
-    return end(stored, 'Sign in again: your system has no keyring that could keep you signed in.')
+    if (stored.isLocked()) return { ...NO_SESSION, ended: CLOSED[keyring] }
+    return end(stored, NOT_KEPT[keyring])
   }
   const isSuperseded = () => stored.getStoredAuth()?.refreshToken !== auth.refreshToken
 
