@@ -64,7 +64,7 @@ publish('org.freedesktop.portal.RemoteDesktop', PATH, {
   NotifyKeyboardKeycode(session, options, code, state) {
     if (!state) return
     tell('press', code)
-    if (areModifiersHeld && code === 47) signal('Activated', 5000)
+    if (areModifiersHeld && code === 47) signal('Activated', 5000), signal('Deactivated', 5005)
   },
 }, version + method('CreateSession', ['a{sv}'], 'o') + method('SelectDevices', ['o', 'a{sv}'], 'o') +
   method('Start', ['o', 's', 'a{sv}'], 'o') + method('NotifyKeyboardKeycode', ['o', 'a{sv}', 'i', 'u']))

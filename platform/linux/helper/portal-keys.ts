@@ -5,7 +5,7 @@ import { explain } from './dialogs.ts'
 import { keyCode } from './keys.ts'
 import { hasLayers } from './layers.ts'
 import { isGnome, isPlasma, Portal } from './portal.ts'
-import { areCaught } from './portal-shortcuts.ts'
+import { areCaught } from './shortcut-keys.ts'
 
 const KEYBOARD = 1
 const UNTIL_REVOKED = 2
@@ -114,10 +114,11 @@ export async function pressPaste(keys: PasteKeys): Promise<PasteAnswer> {
     if (wasOpen) return pressPaste(keys)
     throw error
   }
+  if (isHeld) return 'held'
   // GNOME shows a sign as long as the keyboard is open, Plasma a notice whenever one is opened.
   if (!hasLayers() && opened.isRemembered) {
     void portal.close(opened.session)
     keyboard = undefined
   }
-  return isHeld ? 'held' : true
+  return true
 }

@@ -2,16 +2,11 @@ import GLib from 'gi://GLib?version=2.0'
 import { parseAccelerator } from '../../accelerators.ts'
 import type { HelperOperations } from '../protocol.ts'
 import type { Served } from '../wire.ts'
-import { core } from './core.ts'
 import { explain } from './dialogs.ts'
-import { heldModifiers, portalTrigger, xCode } from './keys.ts'
-import { hasLayers } from './layers.ts'
+import { portalTrigger } from './keys.ts'
 import { releaseAtPlasma, takeAtPlasma } from './plasma-keys.ts'
-import { pointerState } from './pointer.ts'
 import { isKnownByName, isPlasma, Portal } from './portal.ts'
-import { look } from './screen.ts'
-import { expectStuck, goesUp } from './stuck-key.ts'
-import { xServer } from './x-server.ts'
+import { shortcutWentDown, shortcutWentUp } from './shortcut-keys.ts'
 
 /** The program takes its keys one by one; the user shall be asked once for all of them. */
 const GATHER_MS = 400
@@ -28,89 +23,18 @@ let releasing: ReturnType<typeof setTimeout> | undefined
 let binding = Promise.resolve()
 let mayAsk = true
 
-/** Desktops tell of a key that is held down again and again. GNOME: first after half a second, then faster than any finger. */
-const isRepeated = (gap: number) => gap < 100 || (gap > 480 && gap < 530)
-/** Most keys are up by then. GNOME tells so only when Control and Shift are still down. */
-const LET_GO_MS = 180
-
 let isHearing = false
-let last = { accelerator: '', time: 0 }
-/** Tells of the shortcut whose key was down until now. */
-let letGo = () => {}
 
-/** Should the desktop not tell when the key goes up. GNOME then tells at least that it is still down. */
-const heldFor = () => (hasLayers() ? 2000 : 550)
-/** Control and Shift follow the key. */
-const MODIFIERS_MS = 100
-let heldUntil = 0
-
-/** Plasma lets its X server know which modifiers are held, unless the user forbids it. */
-function areHeldAtServer(): boolean {
-  const server = isPlasma && xServer()
-  return server ? Object.values(heldModifiers(pointerState(server).mask)).includes(true) : false
-}
-/** It does if it knows of those of a shortcut. */
-let doesServerKnow = false
-
-/** Whether the keys of a shortcut may still be down. They would turn Control+V into another shortcut, our own. */
-export const isShortcutHeld = () => (doesServerKnow ? areHeldAtServer() : Date.now() < heldUntil)
-
-/** Until the desktop has told of a shortcut. */
-const TOLD_MS = 100
-let isPasting = false
-let wasCaught = false
-
-/**
- * Whether Control and Shift, still held by the user, made our own shortcut of the paste keys. Desktops let nobody lift the
- * user's keys, and don't tell when they go up.
- */
-export async function areCaught(pressKeys: () => Promise<void>): Promise<boolean> {
-  wasCaught = false
-  isPasting = true
-  try {
-    await pressKeys()
-    await new Promise((resolve) => setTimeout(resolve, TOLD_MS))
-  } finally {
-    isPasting = false
-  }
-  return wasCaught
-}
-
-function pressed(accelerator: string, time: number): void {
-  const tell = () => core.tell('shortcuts.pressed', accelerator, time, look())
-  if (hasLayers()) return tell()
-  letGo()
-  const timer = setTimeout(() => {
-    expectStuck(xCode(parseAccelerator(accelerator, false)!.key))
-    letGo()
-  }, LET_GO_MS)
-  letGo = () => {
-    letGo = () => {}
-    clearTimeout(timer)
-    tell()
-  }
-}
+/** By the desktop's clock; Plasma tells no times. */
+const timeOf = (told: unknown) => Number(told) || GLib.get_monotonic_time() / 1000
 
 function hearKeys(): void {
   if (isHearing) return
   isHearing = true
   portal.hear('Activated', ([of, name, at]) => {
-    const [accelerator, time] = [name as string, Number(at)]
-    if (of !== session || !wanted.has(accelerator)) return
-    if (isPasting && parseAccelerator(accelerator, false)!.key === 'V') return void (wasCaught = true)
-    const isHeld =
-      last.accelerator === accelerator && (hasLayers() ? Date.now() < heldUntil : isRepeated(time - last.time))
-    last = { accelerator, time }
-    doesServerKnow ||= areHeldAtServer()
-    heldUntil = Date.now() + heldFor()
-    if (!isHeld) pressed(accelerator, time)
+    if (of === session && wanted.has(name as string)) shortcutWentDown(name as string, timeOf(at))
   })
-  portal.hear('Deactivated', () => {
-    last = { accelerator: '', time: 0 }
-    heldUntil = Math.min(heldUntil, Date.now() + MODIFIERS_MS)
-    goesUp()
-    letGo()
-  })
+  portal.hear('Deactivated', ([, , at]) => shortcutWentUp(timeOf(at)))
 }
 
 /** Where Plasma knows no program by its desktop entry, it keeps the answer for this name. */
