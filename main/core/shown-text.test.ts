@@ -8,6 +8,7 @@ const RIGHT = 'Vellumate has no permission to use “/usb/a.db”. Allow it, or 
 test.each([
   [refusal('ENOSPC'), 'There is not enough space on this disk. Free some, then try again.'],
   [refusal('SQLITE_FULL'), 'There is not enough space on this disk. Free some, then try again.'],
+  [refusal('EIO'), 'The drive can’t be read. Is it still connected?'],
   [refusal('EDQUOT'), 'Your share of this disk is used up. Free some space, then try again.'],
   [refusal('EACCES', { path: '/usb/a.db.81-3.part' }), RIGHT],
   [refusal('EPERM', { path: '/home/a.db', dest: '/usb/a.db' }), RIGHT],

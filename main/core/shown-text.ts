@@ -10,6 +10,7 @@ const REFUSALS: Partial<Record<string, (place: string) => string>> = {
   EPERM: NO_RIGHT,
   SQLITE_READONLY: NO_RIGHT,
   SQLITE_PERM: NO_RIGHT,
+  EIO: () => 'The drive can’t be read. Is it still connected?',
   EROFS: (place) => `The disk with ${place} can only be read. Choose another place.`,
   WRONG_KEYRING: () =>
     `Your clips are still there, but this system’s keyring can’t open the key to them. The keyring may have been reset or replaced, or the file vellumate.key damaged: bring the old one back, then start Vellumate again. To begin with an empty library instead, rename the folder ${appFolders().data}.`,

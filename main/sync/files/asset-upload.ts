@@ -207,6 +207,17 @@ export function createAssetUpload(
     }
   }
 
+  /** Copied once more, files that the account has already were only kept here again. */
+  function withFilesThere(clip: ClipboardItem): ClipboardItem {
+    const { fileTransfers } = clip.metadata
+    if (!fileTransfers?.some(({ state }) => state === 'ready')) return clip
+    const settled = fileTransfers.map((file) =>
+      file.state === 'ready' ? { ...file, state: 'available' as const } : file,
+    )
+    library.mergeItemMetadata(clip.id, { fileTransfers: settled }, false)
+    return { ...clip, metadata: { ...clip.metadata, fileTransfers: settled } }
+  }
+
   return {
     async prepareFileAssets(clip, clipId) {
       const { cloud, user } = session
@@ -214,7 +225,7 @@ export function createAssetUpload(
       const isIdle = !cloud || !user || storageGate.isUnavailable() || sources.length === 0
       if (isIdle) return { item: clip, skipped: [] }
       const isToBeSealed = hasToBeSealed(context, user.uid, clip)
-      if (!isToBeSealed && isUploaded(user.uid, clip)) return { item: clip, skipped: [] }
+      if (!isToBeSealed && isUploaded(user.uid, clip)) return { item: withFilesThere(clip), skipped: [] }
 
       // Capture may have finished its copies since the push began.
       const newest = library.getItem(clip.id) ?? clip
