@@ -82,7 +82,7 @@ export function CollectionTabs({ compact = false }: { compact?: boolean }) {
   useEffect(() => {
     const tab = row.current?.querySelector('[aria-selected="true"]')
     tab?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
-  }, [selectedId, tabs.length])
+  }, [selectedId])
 
   function openTabMenu(collection: Collection, event: MouseEvent) {
     event.preventDefault()
