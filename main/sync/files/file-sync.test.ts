@@ -213,6 +213,14 @@ it('brings many files in their order, and does not write their long record again
   expect((await b.fetch(id)).map((path) => readFileSync(path, 'utf8'))).toEqual(names)
 })
 
+it('says at once that a clip holds more files than its document can list', async () => {
+  const [a, b] = [await device(), await device()]
+  const id = await a.copyFiles(...Array.from({ length: 2000 }, (_, at) => join(folder, `${at}.txt`)))
+  expect(a.heard('skipped')).toEqual([{ id, reason: expect.stringContaining('Too many files') }])
+  await until(() => expect(b.clip(id).metadata.transferPending).toBe(false))
+  expect(standIn.objects.stored.size).toBe(0)
+})
+
 it('keeps files apart whose names become equal here', async () => {
   const [a, b] = [await device(), await device()]
   const names = ['a:b.txt', 'a_b.txt', 'a?b.txt']

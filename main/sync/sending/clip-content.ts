@@ -2,7 +2,7 @@ import type { ClipboardItem } from '../../../packages/shared/clip.ts'
 import type { CloudClipboardDocument } from '../../../packages/shared/cloud-clip-document.ts'
 import { filesLeftBehind, leftOutOfFolders } from '../../../packages/shared/files-left-behind.ts'
 import { formatFileBytes } from '../../../packages/shared/file-display.ts'
-import { storedPaths } from '../../capture/files/file-clips.ts'
+import { fileNameOf, storedPaths } from '../../capture/files/file-clips.ts'
 import { makeThumbnail, prepareFullResPng } from '../../capture/files/thumbnails.ts'
 import type { Cloud } from '../../cloud/cloud.ts'
 import { isTransientNetworkError, StorageSkippedError, toStorageRetryableError } from '../../cloud/sync-errors.ts'
@@ -20,6 +20,12 @@ const LONGEST_CONTENT = 800_000
 
 /** The length of a text once it is sealed: an envelope is base64 of a nonce, the bytes and a tag. */
 const sealedLength = (bytes: number) => 'e2e:v1:'.length + 4 * Math.ceil((bytes + 28) / 3)
+
+/** The longest list of files that a document has room for, as it is sent. */
+const LONGEST_LIST = 1_000_000
+/** What a file takes in it besides its name, which stands there four times. */
+const LISTED_FILE_BYTES = 540
+const TOO_MANY_FILES = 'Too many files for one clip. Copy the folder that holds them.'
 
 /** Another device's picture, whose full size has not been needed here so far; or its file here has gone. */
 const lacksFullPicture = ({ type, content, metadata }: ClipboardItem) =>
@@ -119,16 +125,25 @@ export function createClipContent(context: SyncContext) {
       const { reason } = filesLeftBehind(clip.metadata)[0]!
       return { ...clip, metadata: buildFileClipStubMetadata(clip.metadata, reason) }
     }
+    const tellFailed = (reason: string) =>
+      context.files
+        .publishFileClipStubFailed(clip, clipId, reason)
+        .catch((error) => console.warn('[sync] file stub fail-patch:', error))
+    const listBytes = storedPaths(clip).reduce(
+      (sum, path) => sum + LISTED_FILE_BYTES + 4 * Buffer.byteLength(fileNameOf(path)),
+      0,
+    )
+    if (sealedLength(listBytes) > LONGEST_LIST) {
+      await tellFailed(TOO_MANY_FILES)
+      throw new StorageSkippedError(TOO_MANY_FILES)
+    }
+
     const isUploaded = context.files.isUploaded(clip)
     if (!isUploaded)
       await context.files
         .publishFileClipStub(clip, clipId, contentEventAt)
         .catch((error) => console.warn('[sync] file stub publish failed:', error))
 
-    const tellFailed = (reason: string) =>
-      context.files
-        .publishFileClipStubFailed(clip, clipId, reason)
-        .catch((error) => console.warn('[sync] file stub fail-patch:', error))
     const { item, skipped } = await context.files.prepareFileAssets(clip, clipId).catch(async (error: Error) => {
       if (!isUploaded && !isTransientNetworkError(error) && !isBlockedWriteError(error))
         await tellFailed(error.message || 'upload failed')
