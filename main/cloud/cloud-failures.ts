@@ -21,6 +21,13 @@ const TEXTS: Record<string, string> = {
   'user-token-expired': 'Your session has ended. Sign in again.',
 }
 
+/** Why somebody who is signed in could not prove it, when only the password was asked for. */
+export function asProofError(error: unknown): Error {
+  const failure = asCloudError(error)
+  if (failure.message !== NO_MATCH) return failure
+  return new CloudError((failure as CloudError).code, "That isn't your current password.", { cause: error })
+}
+
 export const unreachable = (cause?: unknown) =>
   new CloudError('unavailable', TEXTS['network-request-failed']!, { cause })
 

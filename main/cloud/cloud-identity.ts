@@ -1,6 +1,6 @@
 import type { Auth, Persistence, User } from 'firebase/auth'
 import type * as ClientLibrary from './client-library.ts'
-import { asCloudError } from './cloud-failures.ts'
+import { asCloudError, asProofError } from './cloud-failures.ts'
 import { CloudError, type CloudIdentity, type CloudUser } from './cloud.ts'
 
 /** Where the client library keeps its signed-in user. The values hold credentials. */
@@ -136,7 +136,10 @@ export function connectIdentity(
       return asCloudUser(user)
     })
   const prove = async (user: User, password: string) => {
-    await library.reauthenticateWithCredential(user, library.EmailAuthProvider.credential(user.email ?? '', password))
+    const credential = library.EmailAuthProvider.credential(user.email ?? '', password)
+    await library.reauthenticateWithCredential(user, credential).catch((error: unknown) => {
+      throw asProofError(error)
+    })
   }
 
   const identity: CloudIdentity = {

@@ -28,7 +28,7 @@ export async function unlockE2ee(context: CryptoContext, typedCode: string): Pro
     if (!account) return refuse('Sign in first')
     const { userId, documents } = account
     const keywrap = (await documents.read(keywrapPath(userId)))?.fields
-    if (!keywrap) return refuse('E2EE is not set up on your account')
+    if (!keywrap) return refuse('Encryption is off for this account, so there is nothing to unlock.')
     const key = unwrapWith(normalizeRecoveryCode(typedCode), keywrap)
     if (!key) return refuse('Wrong recovery code')
     if (!isSignedIn(context, userId)) return refuse('Sign in first')
@@ -55,7 +55,7 @@ export async function rotateE2eeRecoveryCode(
     if (!account) return refuse('Sign in first')
     const { userId, documents } = account
     const keywrap = (await documents.read(keywrapPath(userId)))?.fields
-    if (!keywrap) return refuse('E2EE is not set up on this account')
+    if (!keywrap) return refuse('Encryption is off for this account, so it has no recovery code.')
     const keyId = keyIdOf(keywrap)
     const stored = keyFile.find(userId, keyId)
     // A locked or blocked device may still have a key file: it must not spread what it doesn't trust itself.

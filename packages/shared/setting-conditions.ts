@@ -9,6 +9,7 @@ export const SETTING_CONDITION_REASONS = {
   hasPasswordAuth: 'Your account signs in with Google or Apple',
   affiliatesEnabled: 'Invites are not available right now',
   syncOn: 'Turn on Cloud sync to use this',
+  e2eeKeywrapThere: 'Encryption was turned off elsewhere',
   e2eeKeywrapRemoved: 'Only needed when encryption was turned off elsewhere',
   pendingDeviceApprovals: 'No devices are waiting',
   captureManualOrPaused: 'Pause capture or switch to Manual to use this',

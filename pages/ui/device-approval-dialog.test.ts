@@ -39,6 +39,9 @@ test('takes no answer before each question can have been read, and stays with th
     answers: { 'e2ee:reviewDevice': () => ({ ok: true }), 'e2ee:approveDevice': () => ({ ok: false, error: 'Gone.' }) },
   })
   const [old, laptop] = [device('Old', 'legacy'), device('Laptop', 'review')]
+  await tell({ e2eeRecoveryCode: 'ABCD', pendingDeviceApprovals: [old, laptop] })
+  await expect.poll(title).toBe('Save your recovery code')
+  await pass(1600)
   await tell({ pendingDeviceApprovals: [old, laptop] })
   await expect.poll(title).toBe('“Laptop <b>” wants access')
   await press('Review')

@@ -168,7 +168,9 @@ const NOBODY: Pick<SyncState, 'pendingDeviceApprovals' | 'deviceRequestFlood' | 
  * one that asks. What is shown follows the core alone, so that an answer in one window closes it in the other too.
  */
 export function DeviceApprovalDialog() {
-  const state = useSyncState() ?? NOBODY
+  const told = useSyncState()
+  // A new recovery code is on the screen only once: it is to be kept before anything else is asked.
+  const state = !told || told.e2eeRecoveryCode ? NOBODY : told
   const [pinned, setPinned] = useState<string | null>(null)
   const [hiddenCode, setHiddenCode] = useState<string | null>(null)
 

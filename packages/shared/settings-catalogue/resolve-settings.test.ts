@@ -76,7 +76,7 @@ const device = { id: 'phone', deviceName: 'Phone', approval: 'review' } as Devic
 test.each([
   ['off', {}, 'status turnOn', 'Off'],
   ['locked', {}, 'status unlock turnOff', 'Locked'],
-  ['locked', { e2eeBlocked: 'keywrap-removed' }, 'status unlock continueWithoutEncryption turnOff', 'Locked'],
+  ['locked', { e2eeBlocked: 'keywrap-removed' }, 'status continueWithoutEncryption turnOff', 'Locked'],
   ['unlocked', {}, 'status addDevice newRecoveryCode downloadKey turnOff', 'On'],
   [
     'unlocked',

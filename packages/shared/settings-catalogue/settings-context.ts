@@ -74,6 +74,7 @@ export function buildSettingsContext(facts: SettingsFacts): SettingsContext {
       hasPasswordAuth: signedIn && sync.hasPasswordAuth,
       affiliatesEnabled: signedIn && hasReferralCode && (sync.isAdmin || affiliatesEnabled),
       syncOn: signedIn && settings.cloudSyncEnabled,
+      e2eeKeywrapThere: sync.e2eeBlocked !== 'keywrap-removed',
       e2eeKeywrapRemoved: sync.e2eeBlocked === 'keywrap-removed',
       pendingDeviceApprovals: sync.pendingDeviceApprovals.length > 0,
       captureManualOrPaused: settings.captureMode === 'manual' || isCapturePaused(settings.capturePausedUntil, now),

@@ -5,6 +5,7 @@ import { OrDivider } from '../../ui/or-divider.tsx'
 import { GoogleIcon } from '../../ui/google-icon.tsx'
 import { FormError } from '../../ui/form-error.tsx'
 import { Field, Input } from '../../ui/text-field.tsx'
+import { useNav } from '../model/settings-navigation.ts'
 import { rowCopy, type SettingDialogProps } from './setting-dialog.ts'
 import { SettingsDialog } from './settings-dialog.tsx'
 import { fieldOfAuthError, useSigningIn, type SignInMode } from '../../ui/signing-in.ts'
@@ -16,6 +17,7 @@ const WORDS = {
 } as const
 
 export function SignInDialog({ open, onClose }: SettingDialogProps) {
+  const { openDialog } = useNav()
   const form = useId()
   const [mode, setMode] = useState<SignInMode>('signin')
   const [email, setEmail] = useState('')
@@ -25,11 +27,17 @@ export function SignInDialog({ open, onClose }: SettingDialogProps) {
   const { title, subtitle } = rowCopy('account.signIn')
   const isReady = !isBusy && email.trim() !== '' && password !== ''
 
-  const closeAfter = (signIn: Promise<boolean>) => void signIn.then((isSignedIn) => isSignedIn && onClose())
+  async function closeAfter(signIn: Promise<boolean>) {
+    if (!(await signIn)) return
+    onClose()
+    // On a further device of an encrypted account no clip arrives before it has the key.
+    const { e2ee, e2eeBlocked } = await core().sync.getState()
+    if (e2ee === 'locked' && !e2eeBlocked) openDialog('encryption.unlock')
+  }
 
   function submit(event: FormEvent) {
     event.preventDefault()
-    if (isReady) closeAfter(withEmail(mode, email.trim(), password))
+    if (isReady) void closeAfter(withEmail(mode, email.trim(), password))
   }
 
   return (
@@ -63,7 +71,7 @@ export function SignInDialog({ open, onClose }: SettingDialogProps) {
               variant="outline"
               icon={GoogleIcon}
               disabled={stage !== null}
-              onClick={() => closeAfter(withGoogle())}
+              onClick={() => void closeAfter(withGoogle())}
             >
               Continue with Google
             </Button>

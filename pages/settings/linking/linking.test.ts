@@ -67,6 +67,25 @@ test('a locked device unlocks however the key comes, and leaves no code on show'
   await close()
 })
 
+test('signing in on a further device leads on to the key that it lacks', async () => {
+  let state: SyncState = SIGNED_OUT_STATE
+  const locked = { ...state, userId: 'u1', e2ee: 'locked', status: 'error', error: 'Approve this computer.' } as const
+  const { page, push, dialog, button, close } = await openDialog('sign-in', state, {
+    'sync:getState': () => state,
+    'sync:signIn': () => (state = locked),
+  })
+  await page.getByLabel('Email').fill('ada@example.com')
+  await page.getByLabel('Password').fill('secret')
+  await page.keyboard.press('Enter')
+  await dialog.getByText('Approve from another device').waitFor()
+  await button('Close').first().click()
+  await push('sync:state', locked)
+  await page.getByText('Approve this computer.').waitFor()
+  await button('Unlock…').click()
+  await dialog.getByText('Approve from another device').waitFor()
+  await close()
+})
+
 test('a blocked device gets its key by the recovery code alone', async () => {
   const { page, dialog, close } = await openDialog('unlock', { e2ee: 'locked', e2eeBlocked: 'key-replaced' })
   await page.getByLabel('Recovery code').waitFor()

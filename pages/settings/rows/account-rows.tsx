@@ -1,5 +1,6 @@
 import { useEffect } from 'react'
 import { core } from '../../bridge/vellumate.ts'
+import { Button } from '../../ui/button.tsx'
 import { InviteSharePanel } from '../../ui/invite-share-panel.tsx'
 import { schemaConfirm } from '../dialogs/setting-questions.ts'
 import { useConfirm } from '../dialogs/confirm.tsx'
@@ -113,15 +114,26 @@ function DeleteAccountDetail() {
   )
 }
 
-/** Why someone who had signed in has to do it again. */
-function SignInReason() {
+/** Why someone who had signed in has to do it again, or why nothing arrives from the account. */
+function AccountTrouble() {
   const { sync } = useModel()
-  return sync?.status === 'error' && sync.error ? <p className="text-danger">{sync.error}</p> : null
+  const { openDialog } = useNav()
+  if (sync?.status !== 'error' || !sync.error) return null
+  return (
+    <>
+      <p className="text-danger">{sync.error}</p>
+      {sync.userId && sync.e2ee === 'locked' && !sync.e2eeBlocked && (
+        <Button size="sm" className="account-unlock" onClick={() => openDialog('encryption.unlock')}>
+          Unlock…
+        </Button>
+      )}
+    </>
+  )
 }
 
 export const accountRows: RowTable = {
-  'account.profile': { Control: ProfileValue },
-  'account.signIn': { Control: SignInAction, Detail: SignInReason },
+  'account.profile': { Control: ProfileValue, Detail: AccountTrouble },
+  'account.signIn': { Control: SignInAction, Detail: AccountTrouble },
   'account.changePassword': { Control: ChangePasswordAction },
   'account.invite': { Control: () => <InviteSharePanel showTitle={false} />, layout: 'stacked' },
   'account.signOut': { Control: SignOutAction },

@@ -60,7 +60,7 @@ export const ENCRYPTION_ITEMS: readonly ItemDef[] = [
     kind: 'action',
     control: 'form',
     requiresSignIn: true,
-    visibleWhen: ['e2eeLocked'],
+    visibleWhen: ['e2eeLocked', 'e2eeKeywrapThere'],
     deepLinkOpens: true,
   },
   {

@@ -27,7 +27,7 @@ export const PRIVACY_ITEMS: readonly ItemDef[] = [
     appSettingsKeys: ['detectSensitiveContent'],
     mobilePrefs: [{ key: 'vellumate.privacy', field: 'detectSensitiveContent' }],
     learnMore:
-      'Vellumate looks for passwords copied from password fields, one-time codes, card numbers and API keys. Such clips stay blurred until you reveal them. The check runs on this device and can miss things.',
+      'Vellumate looks for passwords copied from password fields, one-time codes, card numbers and API keys. Such clips stay blurred until you reveal them. The check runs on this device and can miss things. While AI actions are on, a text that passes it is checked in the cloud too.',
   },
   {
     id: 'privacy.storeSecrets',
