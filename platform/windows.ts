@@ -75,6 +75,8 @@ export interface DesktopWindow extends EventSource<WindowEvents> {
   yieldFocus(): Promise<void>
   /** Asks the system, not a memory of our own calls. */
   isVisible(): Promise<boolean>
+  /** Whether keys go to this window; waits a moment for that. */
+  hasKeyboard(): Promise<boolean>
   /** Whether a shown window without the focus lies under others, is minimised or stands on another workspace. */
   isCovered(): Promise<boolean>
 

@@ -99,9 +99,9 @@ it('finds what was copied and pastes it where the user works', async () => {
   await keys('ctrl+shift+v')
   await expectFront('Vellumate')
   await until(async () => expect(await display.shows(COLOUR)).toBe(true))
-  await type('loaves')
-  await keys('Return')
-  await expectPasted('two loaves of bread')
+  // Nobody waits for the paste before typing on.
+  await display.run('xdotool', 'type', '--args', '1', 'loaves', 'key', 'Return', 'type', ', and More')
+  await expectPasted('two loaves of bread, and More')
 })
 
 it('copies the selected card with Ctrl+C, which changes nothing where there is nothing to copy', async () => {
@@ -125,11 +125,14 @@ it('copies the selected card with Ctrl+C, which changes nothing where there is n
   await until(async () => expect(await clipboard()).toBe(before))
 })
 
-it('pastes clips by their numbers, each in its turn, once the keys are let go of', async () => {
-  await display.run('xdotool', 'keydown', 'ctrl', 'keydown', 'shift', 'key', '3', 'key', '1', 'key', '2')
-  await until(() => expect(readFileSync(dataFile('logs/overlay.log'), 'utf8')).toContain('quick-paste slot 2'))
+it('pastes clips by their numbers, each in its turn, and opens the shelf after them, while the keys are still held', async () => {
+  const hold = ['keydown', 'ctrl', 'keydown', 'shift', 'key', '3', 'key', '1']
+  await display.run('xdotool', ...hold, 'keyup', 'shift', 'keyup', 'ctrl', 'type', ' typed on ')
+  await display.run('xdotool', 'keydown', 'ctrl', 'keydown', 'shift', 'key', '2', 'key', 'v')
+  await expectFront('Vellumate')
   await display.run('xdotool', 'keyup', 'shift', 'keyup', 'ctrl')
-  await expectPasted(`a bicycletwo loaves of bread${COLOUR}`)
+  await dismiss()
+  await expectPasted(`a bicycletwo loaves of bread typed on ${COLOUR}`)
 })
 
 it('shows the shelf at a second launch', async () => {

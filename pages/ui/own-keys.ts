@@ -1,3 +1,4 @@
+import { leaveTypedAhead } from './choosing.ts'
 import { pressedLetter } from './pressed-letter.ts'
 
 /** Keys whose press this page has seen since it last had the focus. */
@@ -34,6 +35,7 @@ function copyOnlyWords(event: ClipboardEvent) {
 
 /** Follows the keys of this page. To be called once, before anything else listens to them. */
 export function followKeys() {
+  window.addEventListener('keydown', leaveTypedAhead, true)
   // Once all listeners of a press have run: each asks whether the key was down before.
   window.addEventListener('keydown', ({ code }) => setTimeout(() => pressed.add(code)), true)
   window.addEventListener('keyup', ({ code }) => pressed.delete(code), true)

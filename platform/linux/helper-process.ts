@@ -2,7 +2,6 @@ import type { ChildProcess } from 'node:child_process'
 import { readFileSync } from 'node:fs'
 import { connect, type Socket } from 'node:net'
 import { resolve } from 'node:path'
-import { setTimeout as wait } from 'node:timers/promises'
 import type { ChildGone } from '../app.ts'
 import {
   type CoreOperations,
@@ -52,8 +51,9 @@ function hasLetGo(pid: number): boolean {
 
 class NoDisplayError extends Error {}
 
-/** A display server that ends lets go of its programs a moment before its own socket. */
-const DISPLAY_ENDS_MS = 100
+/** The first words to an X server, and to a Wayland one: that all is well until here. */
+const X11_HELLO = Buffer.from('6c000b000000000000000000', 'hex')
+const WAYLAND_HELLO = Buffer.from('0100000000000c0002000000', 'hex')
 
 /** Where the display of this session listens; null for one on another computer. */
 function displaySocket({ WAYLAND_DISPLAY: wayland, XDG_RUNTIME_DIR: folder = '', DISPLAY = '' } = process.env) {
@@ -63,15 +63,17 @@ function displaySocket({ WAYLAND_DISPLAY: wayland, XDG_RUNTIME_DIR: folder = '',
 }
 
 async function isDisplayThere(): Promise<boolean> {
-  await wait(DISPLAY_ENDS_MS)
   const path = displaySocket()
   if (!path) return true
   return new Promise((tell) => {
-    const socket = connect(path, () => {
-      socket.destroy()
+    const socket = connect(path, () => socket.write(process.env.WAYLAND_DISPLAY ? WAYLAND_HELLO : X11_HELLO))
+    // One that ends takes calls for a moment longer, but answers none.
+    socket.once('data', () => {
       tell(true)
+      socket.destroy()
     })
-    socket.on('error', () => tell(false))
+    socket.on('error', () => {})
+    socket.once('close', () => tell(false))
   })
 }
 

@@ -70,7 +70,11 @@ export class LinuxKeyboard extends Emitter<{ keydown: [key: HookedKey]; mousedow
   hasReturned = () => this.helper.ask('keyboard.hasReturned')
 
   async hold(): Promise<HeldKeyboard | null> {
-    return process.env.WAYLAND_DISPLAY ? null : (await this.server()).hold()
+    if (process.env.WAYLAND_DISPLAY) return null
+    const server = await this.server()
+    const held = await server.hold()
+    if (held) server.holdBackFirst(await this.helper.ask('keyboard.takeTypedAhead').catch(() => []))
+    return held
   }
 
   async hasToldAll(): Promise<boolean> {

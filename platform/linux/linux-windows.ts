@@ -79,6 +79,7 @@ class LinuxWindow extends Emitter<WindowEvents> implements DesktopWindow {
   close = () => this.#do('window.close')
   yieldFocus = () => this.#do('window.yieldFocus')
   isVisible = async () => !this.isDestroyed && this.#ask('window.isVisible')
+  hasKeyboard = async () => !this.isDestroyed && this.#ask('window.hasKeyboard')
   isCovered = async () => !this.isDestroyed && this.#ask('window.isCovered')
 
   destroy(): Promise<void> {

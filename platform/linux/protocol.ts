@@ -25,6 +25,12 @@ export interface KeyCombination {
   modifiers: number
 }
 
+/** A key and the modifiers that were held with it, in the X server's numbers. */
+export interface PressedKey {
+  keycode: number
+  buttons: number
+}
+
 export interface HelperStart {
   /** Where pages keep what they store, and what they load twice. */
   pageStorage: string
@@ -56,6 +62,7 @@ export interface HelperOperations {
   'window.destroy'(id: number): void
   'window.yieldFocus'(id: number): void
   'window.isVisible'(id: number): boolean
+  'window.hasKeyboard'(id: number): boolean
   'window.isCovered'(id: number): boolean
   'window.setResizable'(id: number, on: boolean): void
   'window.setOpacity'(id: number, opacity: number): void
@@ -104,6 +111,8 @@ export interface HelperOperations {
   'keyboard.find'(accelerators: readonly string[]): (KeyCombination | null)[]
   'keyboard.modifiersHeld'(): boolean
   'keyboard.hasReturned'(): boolean
+  /** What was typed in our window behind the key that chose a clip there. */
+  'keyboard.takeTypedAhead'(): PressedKey[]
   'keyboard.pressPaste'(keys: PasteKeys): PasteAnswer
 
   'menus.hasTray'(): boolean

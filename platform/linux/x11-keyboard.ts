@@ -1,7 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Client, Display, KeyEvent, KeyPresser } from 'x11'
 import type { HeldKeyboard, PasteKeys } from '../keyboard.ts'
-import type { KeyCombination } from './protocol.ts'
+import type { KeyCombination, PressedKey } from './protocol.ts'
 
 /** No keyboard has keys of these numbers: pressed, they show which of the keys that are heard of no program has seen. */
 export const HELD_MARK = 255
@@ -67,7 +67,7 @@ export class X11Keyboard {
   readonly #holders = new Set<object>()
   #passingOn: Promise<void> | undefined
   /** What was pressed while the keyboard was held; no program has seen any of it. */
-  #heldBack: KeyEvent[] = []
+  #heldBack: PressedKey[] = []
   /** The requests between which the keyboard was free last: what is told with their numbers was pressed then. */
   #freeFrom = 0
   #freeUntil = Infinity
@@ -209,6 +209,11 @@ export class X11Keyboard {
     if (!isFree || (await this.#take())) return held
     await held.release()
     return null
+  }
+
+  /** Puts keys in front of those held back: a window of ours had them, but they are for the program in front. */
+  holdBackFirst(keys: readonly PressedKey[]): void {
+    this.#heldBack.unshift(...keys)
   }
 
   /** The program in front gets what was held back, in its order. */

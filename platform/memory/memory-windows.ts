@@ -63,6 +63,7 @@ export class MemoryWindow extends Emitter<WindowEvents> implements DesktopWindow
   close = () => this.#set('close', [], () => this.end())
   yieldFocus = () => this.#set('yieldFocus', [], () => void (this.focused = false))
   isVisible = async () => (await this.#do('isVisible', [], () => this.visible)) ?? false
+  hasKeyboard = async () => this.focused
   isCovered = async () => (await this.#do('isCovered', [], () => this.covered)) ?? false
 
   destroy(): Promise<void> {

@@ -1,6 +1,12 @@
+import { setTimeout as wait } from 'node:timers/promises'
 import type { DesktopWindow } from '../../../platform/windows.ts'
 
 const ANSWER_WITHIN_MS = 1500
+
+/** The shelf is there for the user, and hears keys. */
+const DRAWN = 'document.querySelector("main:not([inert])") !== null'
+const DRAWN_WITHIN_MS = 1000
+const LOOK_AGAIN_MS = 10
 
 type PaintAnswer = 'true' | 'false' | 'error' | 'timeout'
 
@@ -23,4 +29,10 @@ export async function askWhetherPainted(window: DesktopWindow): Promise<PaintAns
   const answer = await Promise.race([askPage(window), timeout])
   clearTimeout(timer)
   return answer
+}
+
+/** Waits until the page has drawn the shelf; one that is stuck, or shows something else, is not waited for long. */
+export async function waitUntilDrawn(window: DesktopWindow): Promise<void> {
+  const end = Date.now() + DRAWN_WITHIN_MS
+  while (Date.now() < end && !(await window.evaluate(DRAWN).catch(() => true))) await wait(LOOK_AGAIN_MS)
 }

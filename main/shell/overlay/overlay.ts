@@ -9,7 +9,7 @@ import { offScreen, panelBounds, type PanelKind, shelfBounds } from './overlay-g
 import { overlayLog } from '../../core/overlay-log.ts'
 import { conceal, reveal, summonOnMac } from './overlay-mac.ts'
 import { lockBounds, OverlayMotion } from './overlay-motion.ts'
-import { askWhetherPainted } from './overlay-paint-check.ts'
+import { askWhetherPainted, waitUntilDrawn } from './overlay-paint-check.ts'
 import { OverlayWindow } from './overlay-window.ts'
 import type { PasteTurns } from '../paste/paste-turns.ts'
 import type { UpdateChecker } from '../update-checker.ts'
@@ -21,10 +21,10 @@ const PAINT_REBUILD_SPACING_MS = 30_000
 const DISPLAYS_SETTLE_MS = 1000
 
 interface OverlayDeps {
-  desktop: Pick<Desktop, 'app' | 'screen' | 'windows'>
+  desktop: Pick<Desktop, 'app' | 'keyboard' | 'screen' | 'windows'>
   events: Pick<PageEvents, 'toOverlay'>
   updates: Pick<UpdateChecker, 'requestBackgroundUpdateCheck'>
-  pasteTurns: Pick<PasteTurns, 'done'>
+  pasteTurns: Pick<PasteTurns, 'handOver'>
 }
 
 export type Overlay = ReturnType<typeof createOverlay>
@@ -209,15 +209,26 @@ export function createOverlay({ desktop, events, updates, pasteTurns }: OverlayD
   }
 
   /** Returns whether the overlay is there afterwards. What others cover is not there for the user: it comes forward. */
-  async function toggleOverlay(settings: AppSettings): Promise<boolean> {
+  const toggleOverlay = (settings: AppSettings) => pasteTurns.handOver(() => toggle(settings), keyboardArrives)
+
+  /** Where keys go now: into the search, or back to the program in front. */
+  async function keyboardArrives(): Promise<void> {
+    if (!isVisible) return void (await desktop.keyboard.hasReturned())
+    const window = overlayWindow.current
+    if (!(await window?.hasKeyboard())) return
+    await waitUntilDrawn(window!)
+    // Who pressed twice while that took its time did not wish to close it.
+    lastSummonAt = performance.now()
+  }
+
+  async function toggle(settings: AppSettings): Promise<boolean> {
     overlayLog('toggleOverlay fired')
-    await pasteTurns.done()
     if (!overlayWindow.isUsable) {
       overlayLog('recreating window (lost/crashed)')
       if (!overlayWindow.ensure()) return false
     }
     if (!isVisible) {
-      void showOverlay(settings)
+      await showOverlay(settings)
       return true
     }
     const window = overlayWindow.current!

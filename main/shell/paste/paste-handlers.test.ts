@@ -52,6 +52,13 @@ function shell() {
 
 beforeEach(() => void resetSettings())
 
+/** As the shelf waits for it. */
+const isPasted = ({ pasteTurns }: { pasteTurns: PasteTurns }) =>
+  pasteTurns.handOver(
+    async () => {},
+    async () => {},
+  )
+
 it('pastes a clip, moves it to the front and sends the keys once the overlay is gone', async () => {
   const { id } = library.upsertItem(textClip('first'))
   library.upsertItem(textClip('second'))
@@ -228,11 +235,11 @@ it('opens the shelf once the paste before it is done, or takes too long', async 
   const { id } = library.upsertItem(textClip('first'))
   const { deps, pasteAutomation } = shell()
   void createForegroundPaste(deps).pasteItemById(id)
-  await deps.pasteTurns.done()
+  await isPasted(deps)
   expect(pasteAutomation.simulatePaste).toHaveBeenCalledOnce()
   pasteAutomation.simulatePaste.mockReturnValue(new Promise(() => {}))
   void createForegroundPaste(deps).pasteItemById(id)
-  await deps.pasteTurns.done()
+  await isPasted(deps)
 })
 
 it('keys pressed faster than programs paste still bring each its own clip', async () => {
@@ -242,7 +249,7 @@ it('keys pressed faster than programs paste still bring each its own clip', asyn
   pasteAutomation.simulatePaste.mockImplementation(async () => void pasted.push((await read()).text()))
   const paste = createForegroundPaste(deps)
   await Promise.all(ids.map((id) => paste.pasteItemById(id)))
-  await deps.pasteTurns.done()
+  await isPasted(deps)
   expect(pasted).toEqual(['x', 'y', 'z'])
   expect(deps.events.toOverlay).toHaveBeenLastCalledWith('clipboard:new', expect.objectContaining({ id: ids[2] }))
 })

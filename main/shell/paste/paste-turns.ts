@@ -1,5 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises'
-import type { Keyboard } from '../../../platform/keyboard.ts'
+import type { HeldKeyboard, Keyboard } from '../../../platform/keyboard.ts'
 import { Limiter } from '../../core/limiter.ts'
 
 /** Who calls the shelf sees that something is wrong when it takes longer. */
@@ -14,11 +14,15 @@ export class PasteTurns {
 
   constructor(readonly keyboard: Pick<Keyboard, 'hold'>) {}
 
-  async run<Answer>(work: () => Promise<Answer>): Promise<Answer> {
-    const holding = this.keyboard.hold().catch((error: Error) => {
+  #hold(): Promise<HeldKeyboard | null> {
+    return this.keyboard.hold().catch((error: Error) => {
       console.warn('[keyboard] typed keys cannot be held back:', error.message)
       return null
     })
+  }
+
+  async run<Answer>(work: () => Promise<Answer>): Promise<Answer> {
+    const holding = this.#hold()
     try {
       return await this.#turns.run(async () => {
         await holding
@@ -29,8 +33,19 @@ export class PasteTurns {
     }
   }
 
-  /** Waits for the pastes that were asked for until now: the shelf would take the keyboard that they are to go to. */
-  async done(): Promise<void> {
-    await Promise.race([this.#turns.run(async () => {}), wait(PATIENCE_MS, undefined, { ref: false })])
+  /**
+   * Lets the keyboard change hands once all is pasted that was asked for until now, or takes too long. What is typed
+   * meanwhile is for who gets it; `arrival` resolves when that is so.
+   */
+  async handOver<Answer>(change: () => Promise<Answer>, arrival: () => Promise<unknown>): Promise<Answer> {
+    const holding = this.#hold()
+    try {
+      await Promise.race([this.#turns.run(async () => {}), wait(PATIENCE_MS, undefined, { ref: false })])
+      const answer = await change()
+      if (await holding) await arrival()
+      return answer
+    } finally {
+      await (await holding)?.release()
+    }
   }
 }

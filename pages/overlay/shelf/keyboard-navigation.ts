@@ -16,6 +16,7 @@ import {
   writeTogether,
 } from '../clips/clip-commands.ts'
 import { copyFeedback } from '../clips/copy-feedback.ts'
+import { choose } from '../../ui/choosing.ts'
 import { hasMarkedText, isHeldDown } from '../../ui/own-keys.ts'
 import { followFocusOrigin, isFocusByPointer } from '../../ui/focus-origin.ts'
 import { deleteWithUndo, undoDelete } from '../clips/pending-delete.ts'
@@ -158,13 +159,13 @@ function run(action: ShelfAction, search: HTMLInputElement | null): boolean {
       return true
     case 'ask-ai':
       if (settings?.aiEnabled && searchQuery.trim()) requestAskAi(searchQuery)
-      else void enter()
+      else void choose(enter)
       return true
     case 'enter':
-      void enter()
+      void choose(enter)
       return true
     case 'enter-plain':
-      void enter(true)
+      void choose(() => enter(true))
       return true
     case 'move':
     case 'go':

@@ -12,7 +12,7 @@ import type { Served } from '../wire.ts'
 import { core } from './core.ts'
 import { bringToWorkspace, isCovered, isNative } from './covered.ts'
 import { repeatKeysOnDemand } from './input-method.ts'
-import { returnKeyboard } from './keyboard-return.ts'
+import { hasKeyboard, returnKeyboard } from './keyboard-return.ts'
 import { matches } from './keys.ts'
 import { hasLayers, Layer } from './layers.ts'
 import { setRules } from './page-context.ts'
@@ -21,6 +21,7 @@ import { pointerState } from './pointer.ts'
 import { isWaylandSession } from './portal.ts'
 import { boundsInPoints, fromPoints, look, serverTime } from './screen.ts'
 import { ignoreStuck } from './stuck-key.ts'
+import { keepTypedAhead } from './typed-ahead.ts'
 
 const FRAME_MS = 16
 /** Window managers tell which window is active a moment after the focus has gone there. */
@@ -289,6 +290,7 @@ function createOverlay(id: number, { bounds }: WindowOptions['overlay']): void {
   frame.set_app_paintable(true)
   paintOverlay(page)
   repeatKeysOnDemand(page)
+  keepTypedAhead(page)
   frame.get_screen().connect('composited-changed', () => windows.has(id) && paintOverlay(page))
   windows.set(id, window)
   window.place(bounds)
@@ -346,6 +348,7 @@ export const windowOperations = {
   'window.destroy': (id) => windows.get(id)?.frame.destroy(),
   'window.yieldFocus': (id) => find(id).yieldFocus(),
   'window.isVisible': (id) => windows.get(id)?.isVisible() ?? false,
+  'window.hasKeyboard': (id) => hasKeyboard(find(id).frame),
   'window.isCovered': (id) => windows.get(id)?.isCovered() ?? false,
   'window.setResizable': (id, on) => {
     // A frameless window has nothing to be resized by, and GTK would shrink it to its contents.
