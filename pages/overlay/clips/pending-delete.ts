@@ -138,7 +138,7 @@ export function deleteWithUndo(idList: readonly string[]) {
   const ids = new Set(idList.filter((id) => id !== CAPTURE_GHOST_ID))
   if (ids.size === 0) return
   flushPendingDelete()
-  const { items, removeItem, setToast } = useAppStore.getState()
+  const { items, setToast } = useAppStore.getState()
   const clips = items.filter((item) => ids.has(item.id))
   const selectedId = selectedIdOf(useAppStore.getState())
   const heirId = heirOf(selectedId, items, ids)
@@ -146,8 +146,8 @@ export function deleteWithUndo(idList: readonly string[]) {
   pending = { ids, clips, selectedId, heirId, view, at: Date.now(), timer: setTimeout(flushPendingDelete, COMMIT_MS) }
   plan(ids)
   // Nobody went to the card that follows: a secret on it stays hidden.
-  useAppStore.setState({ chosenId: heirId, revealSensitive: false, selectedIds: new Set() })
-  for (const id of ids) removeItem(id)
+  const left = items.filter((item) => !ids.has(item.id))
+  useAppStore.setState({ items: left, chosenId: heirId, revealSensitive: false, selectedIds: new Set() })
   showSelected()
   setToast({ message: whereGone(clips, ids.size), actionLabel: 'Undo', onAction: undoDelete, durationMs: UNDO_MS })
 }

@@ -403,8 +403,8 @@ test('deletes with a way back, and says so', async () => {
 describe('a long library', () => {
   const CARD = 280
 
-  async function openLong(count: number) {
-    const opened = await openShelf({ clips: sampleClips(count), reducedMotion: 'reduce' })
+  async function openLong(count: number, reducedMotion: 'reduce' | 'no-preference' = 'reduce') {
+    const opened = await openShelf({ clips: sampleClips(count), reducedMotion })
     const strip = opened.page.locator('[data-scroller]')
     const { cards } = opened
     return {
@@ -430,6 +430,24 @@ describe('a long library', () => {
     expect(await numberOf(2)).toBe(601)
     await scroll(-600)
     expect(await cards.first().innerText()).toContain('Ready for review')
+    await close()
+  })
+
+  test('after many clips were deleted the next one is in sight, and after "Undo" the first of them', async () => {
+    const { cards, card, press, selected, scroll, close } = await openLong(300, 'no-preference')
+    await scroll(60)
+    await cards.nth(2).click({ modifiers: ['Shift'] })
+    await press('Delete')
+    await card('Ready for review').waitFor({ state: 'detached' })
+    const isInSight = () =>
+      selected().evaluate((card) => {
+        const { left, right } = card.getBoundingClientRect()
+        return left >= 0 && right <= innerWidth
+      })
+    await expect.poll(isInSight, { timeout: 20_000 }).toBe(true)
+    await press('Control+z')
+    await card('Ready for review').waitFor()
+    await expect.poll(isInSight, { timeout: 20_000 }).toBe(true)
     await close()
   })
 
