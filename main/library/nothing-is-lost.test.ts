@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process'
-import { createHash } from 'node:crypto'
+import { createHash, randomInt } from 'node:crypto'
 import { rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
@@ -24,11 +24,17 @@ afterEach(() => {
 /** Lets the writer work for a while and kills it; answers what it told of its clips, in order. */
 async function writeAndDie(): Promise<Told[]> {
   const child = spawn(process.execPath, [writer], { stdio: ['ignore', 'pipe', 'inherit'] })
+  const wanted = randomInt(1, 60)
   let told = ''
-  child.stdout.setEncoding('utf8').on('data', (text: string) => (told += text))
+  const isEnough = new Promise<void>((resolve) =>
+    child.stdout.setEncoding('utf8').on('data', (text: string) => {
+      told += text
+      if (told.split('\n').length > wanted) resolve()
+    }),
+  )
   const ended = new Promise((resolve) => child.once('close', resolve))
-  await new Promise((resolve) => child.stdout.once('data', resolve))
-  await pause(Math.random() * 250)
+  await isEnough
+  await pause(randomInt(5))
   child.kill('SIGKILL')
   await ended
   return told
@@ -76,9 +82,7 @@ test('whenever the program is killed, every clip that was stored is there, whole
     clips.set(word, { id: word, word, type: 'text', sha256, copyCount: 1, isTrashed: false, isErased: false })
   }
   old.close()
-  let stored = 0
-  // On a busy machine the writer gets less done before it dies.
-  for (let round = 0; round < 12 || stored < 200; round++) {
+  for (let round = 0; round < 12; round++) {
     const told = await writeAndDie()
     let cutOff: Told | undefined
     for (const one of told) {
@@ -89,7 +93,6 @@ test('whenever the program is killed, every clip that was stored is there, whole
     // The last call may have been cut off: what it did is unknown, and checked by nobody.
     const last = told.at(-1)!
     if ('clip' in last && last.state === 'doing') clips.delete(last.clip.id)
-    stored += told.length
 
     const library = folder.open()
     // A change of many clips that was cut off has happened to all of them now, or to none.

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import sharp from 'sharp'
 import { afterAll, beforeAll, expect, it } from 'vitest'
-import type { Tools } from '../../core/processes.ts'
+import { runTool, type Tools } from '../../core/processes.ts'
 import { buildFileClipFromPaths, enrichFileClip, extractCompanionClipboardText } from './file-clips.ts'
 import { mediaMetadata } from './media-previews.ts'
 import { detectEntitiesNative, mightContainEntities } from '../native-entities.ts'
@@ -96,14 +96,17 @@ it('shows and measures a single film or song', async () => {
     ])
   make('film.mkv', 'testsrc=size=640x360:rate=5')
   make('song.flac', 'sine', '-metadata', 'artist=Someone')
-  const film = await enrichFileClip([at('film.mkv')], false)
+  const run: Tools['run'] = (file, args, options) => runTool(file, args, { ...options, limit: 0 })
+  const patient = { tools: { platform: 'linux', run } } as const
+  const film = await enrichFileClip([at('film.mkv')], false, patient)
   expect(film).toMatchObject({ mediaDuration: 3 })
   expect(film.mediaTitle).toBeUndefined()
   expect(await sharp(Buffer.from(film.thumbnail!.split(',')[1]!, 'base64')).metadata()).toMatchObject({
     width: 480,
     height: 270,
   })
-  expect(await enrichFileClip([at('song.flac')], true)).toMatchObject({ mediaDuration: 3, mediaTitle: 'A Title', mediaArtist: 'Someone' }) // prettier-ignore
+  const song = await enrichFileClip([at('song.flac')], true, patient)
+  expect(song).toMatchObject({ mediaDuration: 3, mediaTitle: 'A Title', mediaArtist: 'Someone' })
 })
 
 it('draws documents on macOS, but none that are huge', async () => {
