@@ -145,8 +145,8 @@ export interface HistoryUpload {
   uploadImported(userId: string): Promise<void>
   /** A refused write cut it short: until it has run, nothing may count as caught up. */
   isCatchUpOwed(): boolean
-  /** The cloud holds this content with all that is known of it here. */
-  noteReceived(hash: string): void
+  /** The cloud holds the clip with its content and all its copies. */
+  noteReceived(clip: Pick<ClipboardItem, 'id' | 'hash'>): void
   /** At sign-out. */
   forgetAccount(): void
 }

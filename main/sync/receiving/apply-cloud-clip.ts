@@ -18,7 +18,7 @@ import { isUnproven } from '../../../packages/shared/unproven-clips.ts'
 import { holdsClip } from '../documents/deleted-documents.ts'
 import { reachHere, storeCloudClip, takeFlags } from './received-clip.ts'
 import type { SyncContext } from '../sync-context.ts'
-import { hasNews, newsOf } from '../unsent-news.ts'
+import { newsOf } from '../unsent-news.ts'
 import { deletedUpTo, type News, NO_NEWS } from '../which-change-wins.ts'
 
 /** A copy goes up by itself, once it is known where it came from. */
@@ -140,8 +140,8 @@ export async function applyCloudClip(
 
   const stored = await storeCloudClip(context, clip)
   if (!stored) return isRevived ? 'listed' : 'nothing'
-  const isSame = stored.copyCount === clip.copyCount && !hasNews(context.session.user?.uid, stored)
-  if (isSame && !hasMoreHere(context, stored)) context.historyUpload.noteReceived(clip.hash)
+  if (stored.copyCount === clip.copyCount && !hasMoreHere(context, stored))
+    context.historyUpload.noteReceived({ id: stored.id, hash: clip.hash })
   if (clip.type === 'image' && !isOwn && !isUnproven(stored.hash))
     void rememberPicture(stored).catch((error: Error) =>
       console.warn('[sync] a picture from another device has no key:', error.message),

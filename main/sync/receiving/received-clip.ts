@@ -1,4 +1,4 @@
-import { CLIP_FLAGS, type ClipboardItem, type ItemMetadata } from '../../../packages/shared/clip.ts'
+import { CLIP_FLAGS, type ClipboardItem, type ClipFlags, type ItemMetadata } from '../../../packages/shared/clip.ts'
 import { repairedClipUpdatedAt } from '../../../packages/shared/clip-timeline.ts'
 import {
   type CloudClipboardDocument,
@@ -87,8 +87,10 @@ export function takeFlags(
   here: ClipboardItem,
   there: CloudClipboardDocument,
 ): ClipboardItem {
+  const isSame = (flags: ClipFlags) => CLIP_FLAGS.every((flag) => here[flag] === flags[flag])
+  if (isSame(there)) return here
   const flags = flagsOnAllDevices(here, there, newsOf(session.user?.uid, here))
-  if (CLIP_FLAGS.every((flag) => here[flag] === flags[flag])) return here
+  if (isSame(flags)) return here
   library.setFlags(here.id, flags)
   return { ...here, ...flags }
 }

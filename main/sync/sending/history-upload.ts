@@ -24,6 +24,7 @@ import type { PlaceInHistory } from '../../library/clips/clip-reads.ts'
 import type { Cloud } from '../../cloud/cloud.ts'
 import { publishFailure } from '../account/published-state.ts'
 import { type HistoryUpload, runningSync, type SyncContext } from '../sync-context.ts'
+import { hasNews } from '../unsent-news.ts'
 import { nameOfUse } from '../which-change-wins.ts'
 import { errorCode, isConnectionLoss, StorageRetryableError, StorageSkippedError } from '../../cloud/sync-errors.ts'
 
@@ -265,7 +266,9 @@ export function createHistoryUpload(context: SyncContext): HistoryUpload {
       await catchUpLocalHistory(userId)
     },
     isCatchUpOwed: () => isOwed,
-    noteReceived: (hash) => void (isBackfillRunning && received.add(hash)),
+    noteReceived(clip) {
+      if (isBackfillRunning && !hasNews(context.session.user?.uid, clip)) received.add(clip.hash)
+    },
     forgetAccount: () => void (isOwed = false),
   }
 }
