@@ -116,6 +116,12 @@ it('keeps what could not be sent, and says how it stands', async () => {
   expect([state().status, a.pending()]).toEqual(['offline', [clip.id]])
 
   a.connection.goOnline()
+  a.context.handoff.publishHandoff.mockImplementationOnce(async () =>
+    a.context.published.emitState({ status: 'offline' }),
+  )
+  await a.pushNow(a.copy('arrives as the connection goes'))
+  expect(state().status).toBe('offline')
+
   cloud.refuse = (operation) => (operation === 'write' ? 'permission-denied' : null)
   await a.pushNow(clip)
   expect(a.context.encryption.recoverFromBlockedWrite).toHaveBeenCalledOnce()

@@ -130,6 +130,12 @@ export function createClipPush(context: SyncContext): ClipPush {
       if (session.user?.uid === uid) published.emitState(changes)
     }
 
+  /** The connection may have gone since the clip arrived: that stays to be read. */
+  function showSynced(show: (changes: Partial<SyncState>) => void): void {
+    const isCutOff = published.get().status === 'offline'
+    show({ lastSyncedAt: Date.now(), ...(!isCutOff && { status: 'synced', error: null }) })
+  }
+
   /** Sorts a failure as every step of sync does. True when the write is still to be done, later. */
   function report(uid: string, error: unknown, fallback: string, show: (changes: Partial<SyncState>) => void): boolean {
     if (isTransientNetworkError(error)) show({ status: 'offline', error: null })
@@ -168,7 +174,7 @@ export function createClipPush(context: SyncContext): ClipPush {
       forget()
       if (!context.historyUpload.isCatchUpOwed()) setCatchUpWatermark(uid, Date.now() - UNSENT_MS)
       void session.registerDevice(uid)
-      show({ lastSyncedAt: Date.now(), status: 'synced', error: null })
+      showSynced(show)
       void track({ type: 'sync_event', kind: 'push' })
     } catch (error) {
       if (error instanceof StorageSkippedError) {
@@ -268,7 +274,7 @@ export function createClipPush(context: SyncContext): ClipPush {
           return writeDescription(session.cloud!.documents, uid, clip)
         })
       forget()
-      show({ lastSyncedAt: Date.now(), status: 'synced' })
+      showSynced(show)
       void track({ type: 'sync_event', kind: 'push' })
     } catch (error) {
       if (!report(uid, error, 'Metadata sync failed', show)) forget()
