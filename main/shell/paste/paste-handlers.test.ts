@@ -147,6 +147,27 @@ it('pastes several clips as one text, with what they say kept as text', async ()
   expect(await handlers.handleClipboardPasteMany(['gone'], undefined, true)).toMatchObject({ ok: false })
 })
 
+it('keeps the formatting of each of several clips, and the indentation of code', async () => {
+  const clips = [
+    textClip('Download', { metadata: { html: '<meta charset="utf-8"><a href="https://a.example/">Download</a>' } }),
+    textClip('bold', {
+      metadata: { html: '<html><head><style>p {}</style></head><body><p><b>bold</b></p></body></html>' },
+    }),
+    textClip('if (a) {\n  b()\n}', { type: 'code' }),
+    textClip('a list\n\t- of  things'),
+  ]
+  const { handlers, read } = shell()
+  await handlers.handleClipboardPasteMany(
+    clips.map((clip) => library.upsertItem(clip).id),
+    undefined,
+    false,
+  )
+  expect((await read()).html()).toContain(
+    '<p><a href="https://a.example/">Download</a></p><div><p><b>bold</b></p></div><pre>if (a) {\n  b()\n}</pre>' +
+      '<p>a list<br>&nbsp;&nbsp;&nbsp;&nbsp;- of&nbsp;&nbsp;things</p>',
+  )
+})
+
 it('pastes pictures alone as files, and beside a text inside it, each of them', async () => {
   const pictures = [PIXEL, `${PIXEL} `].map((content) => library.upsertItem({ type: 'image', content }).id)
   const { handlers, read } = shell()

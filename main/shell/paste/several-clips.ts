@@ -1,8 +1,9 @@
 /** Several clips as one thing to paste: files when all of them are files or pictures, else one rich text. */
 import type { ClipboardItem } from '../../../packages/shared/clip.ts'
 import { tellLeftBehind } from '../../../packages/shared/files-left-behind.ts'
+import { textOf } from '../../../packages/shared/metadata-values.ts'
 import type { IpcResult } from '../../../packages/shared/vellumate-api.ts'
-import { extractAllImgSrcs, isDataUrl, toPlainText } from '../../capture/clipboard/html-text.ts'
+import { extractAllImgSrcs, isDataUrl, replaceElements, toPlainText } from '../../capture/clipboard/html-text.ts'
 import { isImageFilePath } from '../../capture/files/file-clips.ts'
 import { inlineHtmlImages } from '../../capture/clipboard/remote-images.ts'
 import {
@@ -29,7 +30,20 @@ const NOTHING = { ok: false, error: 'Selected clips have no vellumate content' }
 
 const escapeHtml = (text: string) =>
   text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;').replaceAll('"', '&quot;')
-const paragraph = (text: string) => `<p>${escapeHtml(text).replaceAll('\n', '<br>')}</p>`
+/** HTML joins blanks that follow each other, or stand at the beginning of a line. */
+const indented = (html: string) =>
+  html.replace(/^[ \t]+| {2,}|\t+/gm, (blanks) => '&nbsp;'.repeat(blanks.replaceAll('\t', '    ').length))
+const paragraph = (text: string) => `<p>${indented(escapeHtml(text)).replaceAll('\n', '<br>')}</p>`
+/** In a paragraph, other programs would take the blanks of code for letters of another kind. */
+const codeBlock = (code: string) => `<pre>${escapeHtml(code)}</pre>`
+
+/** HTML as it was copied, without the document around it, standing by itself. */
+function block(html: string): string {
+  const fragment = /<!--StartFragment-->(.*)<!--EndFragment-->/s.exec(html)?.[1] ?? replaceElements(html, ['head'])
+  const content = fragment.replace(/<(?:!doctype|\/?(?:html|body|meta))(?=[\s>])[^<>]*>/gi, '').trim()
+  const isBlock = /^<(?:p|div|table|ul|ol|dl|pre|h[1-6]|blockquote|img)(?=[\s>])/i.test(content)
+  return isBlock ? `<div>${content}</div>` : `<p>${content}</p>`
+}
 const isPictureUrl = (text: string) => /^\s*data:image\//i.test(text)
 
 /** Whether a clip of several goes as a file or picture instead of as text. */
@@ -105,7 +119,7 @@ function namesPart(clip: ClipboardItem): Part | null {
 async function htmlPart(clip: ClipboardItem): Promise<Part | null> {
   const text = toPlainText(clip)
   if (isVellumateAttachPlaceholderText(text)) return null
-  return { ...(text && !isDataUrl(text) && { text }), html: await inlineHtmlImages(clip.content) }
+  return { ...(text && !isDataUrl(text) && { text }), html: block(await inlineHtmlImages(clip.content)) }
 }
 
 /** How one clip appears in the rich text; `paths` are its files, undefined for a clip that stands for none. */
@@ -122,7 +136,10 @@ async function richPart(clip: ClipboardItem, paths: readonly string[] | undefine
   const text = toPlainText(clip)
   if (!text || isVellumateAttachPlaceholderText(text)) return null
   // A text that only looks like a picture's address to a machine goes as text like any other.
-  return isPictureUrl(text) ? { html: imgTagsHtml([text.trim()]) } : { text, html: paragraph(text) }
+  if (isPictureUrl(text)) return { html: imgTagsHtml([text.trim()]) }
+  const formatted = textOf(clip.metadata.html)
+  if (formatted.trim()) return { text, html: block(formatted) }
+  return { text, html: clip.type === 'code' ? codeBlock(text) : paragraph(text) }
 }
 
 /** Puts the clips on the clipboard as one item, in their order. */
@@ -150,7 +167,7 @@ export async function gatherClips(
   if (shouldWriteFileObjects(paths.size, texts.length)) {
     await clipboard.runExclusively(async () => {
       await writeFilePaths(clipboard, [...paths])
-      await clipboard.takeNote()
+      await clipboard.takeNote({ type: 'file', content: JSON.stringify([...paths]) })
     })
     return { ok: true, text: '', count: paths.size }
   }
