@@ -1,20 +1,22 @@
 import { Readable } from 'node:stream'
-import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import sharp from 'sharp'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { until } from '../../test/until.ts'
 import type { ClipboardItem } from '../../packages/shared/clip.ts'
+import type { ClipboardFlavours } from '../../platform/clipboard.ts'
+import { PIXEL } from '../../test/library-fixture.ts'
 import { createMemoryDesktop, type MemoryDesktop } from '../../platform/memory/memory-desktop.ts'
-import { pngDataUrl } from '../core/pictures.ts'
 import { ClipboardDatabase } from '../library/clipboard-database.ts'
 import type { Lookups } from './capture-enrichment.ts'
 import { ClipboardMonitor } from './clipboard-monitor.ts'
 import type { ForegroundSource } from './sources/foreground-source.ts'
 import { SharedClipboard } from './clipboard/shared-clipboard.ts'
+import { rememberClipId } from './clipboard/last-clipboard.ts'
 import { markSyncedDupKey } from './synced-pictures.ts'
-import { writeToClipboard } from './clipboard/write-clipboard.ts'
+import { type WritableClip, writeToClipboard } from './clipboard/write-clipboard.ts'
 
 const { fetchPublic } = vi.hoisted(() => ({ fetchPublic: vi.fn() }))
 vi.mock('./sources/guarded-fetch.ts', async (original) => ({ ...(await original<object>()), fetchPublic }))
@@ -43,7 +45,10 @@ const newMonitor = () => {
   monitor = new ClipboardMonitor({ database, clipboard, lookups })
   monitors.push(monitor)
   captured = []
-  monitor.setOnCapture((clip) => captured.push(clip))
+  monitor.setOnCapture((clip) => {
+    captured.push(clip)
+    rememberClipId(clip.id)
+  })
   return monitor
 }
 /** What the library holds, newest first. */
@@ -251,6 +256,20 @@ describe('what is a new copy', () => {
     expect(stored()).toEqual([['old', 3], 'last'])
   })
 
+  it('is another link with the same words: still one clip, with the newest link', async () => {
+    const copyLink = async (html?: string) => {
+      desktop.clipboard.copy({ text: 'Download', ...(html && { html }) })
+      await monitor.captureNow()
+      return database.getAllItems().map(({ copyCount, metadata }) => [copyCount, metadata.html])
+    }
+    expect(await copyLink('<a href="https://a.example/">Download</a>')).toHaveLength(1)
+    const second = '<a href="https://b.example/">Download</a>'
+    expect(await copyLink(second)).toEqual([[2, second]])
+    later()
+    expect(await copyLink()).toEqual([[2, second]])
+    expect(await copyLink(second)).toEqual([[2, second]])
+  })
+
   it('is the same file or folder after something in it was edited, however soon', async () => {
     const path = join(folder, 'notes/2024/may.txt')
     mkdirSync(dirname(path), { recursive: true })
@@ -334,66 +353,67 @@ describe('what is no new copy', () => {
     expect(stored()).toEqual(expect.arrayContaining([['old', 2], 'kept']))
   })
 
-  it('is a file whose kept copy still lies on the clipboard at the next start', async () => {
-    const paths = ['notes.txt', 'kept.txt'].map((name) => join(folder, name))
-    const copyFile = async (path: string) => {
-      desktop.clipboard.copy({ raw: { 'text/uri-list': Buffer.from(`file://${path}`) } })
-      await monitor.captureNow()
-    }
-    for (const path of paths) writeFileSync(path, 'text')
-    await copyFile(paths[0]!)
-    database.setItemContent(captured[0]!.id, JSON.stringify([paths[1]]))
-    monitor.stop()
-    newMonitor().start()
-    await copyFile(paths[1]!)
-    expect(database.countActiveItems()).toBe(1)
-  })
-
-  it('is what is left at the next start of the newest clip, an expanded snippet or a link made for others', async () => {
-    const restart = async (text: string) => {
+  describe('is what lay there when the program ended:', () => {
+    const restart = async (flavours?: ClipboardFlavours) => {
       monitor.stop()
-      desktop.clipboard.copy({ text })
+      if (flavours) desktop.clipboard.copy(flavours)
+      clipboard = new SharedClipboard(desktop.clipboard)
       newMonitor().start()
       await monitor.captureNow()
     }
-    desktop.clipboard.copy({ text: 'a\tb', html: '<table><tr><td>a<td>b</table>' })
-    await monitor.captureNow()
-    await restart('a\tb')
-    database.createSnippet({ trigger: ';bye', body: 'Kind regards' })
-    await restart('Kind regards ')
-    await restart(`https://share.example/?id=x#k=${'k'.repeat(43)}`)
-    expect(stored()).toEqual(['<table><tr><td>a<td>b</table>'])
-    await restart('Kind words')
-    expect(stored()[0]).toBe('Kind words')
+    const path = () => join(folder, 'kept.txt')
+    const write = (clip: WritableClip) => writeToClipboard(clipboard, clip)
+
+    it.each<[string, lay: () => Promise<unknown>, left?: ClipboardFlavours]>([
+      ['a text that the program wrote, such as a snippet', () => write({ type: 'text', content: 'Kind regards\n' })],
+      ['a picture', () => write({ type: 'image', content: PIXEL })],
+      ['a file', () => write({ type: 'file', content: JSON.stringify([path()]) })],
+      [
+        'the text of a table',
+        () => write({ type: 'html', content: '<table><tr><td>a<td>b</table>', metadata: { plainText: 'a\tb' } }),
+        { text: 'a\tb' },
+      ],
+      [
+        'what it was writing',
+        async () => {
+          desktop.calls.refuse('clipboard.snapshot')
+          await write({ type: 'text', content: 'half' })
+          desktop.calls.allow('clipboard.snapshot')
+        },
+      ],
+    ])('%s', async (_, lay, left) => {
+      writeFileSync(path(), 'text')
+      await copy('before')
+      await lay()
+      await restart(left)
+      expect(stored()).toEqual(['before'])
+      await restart({ text: 'copied while the program was off' })
+      expect(stored()).toHaveLength(2)
+    })
+
+    it('at the first start of this version, a clip of the library', async () => {
+      await copy('old')
+      await copy('newest')
+      rmSync(join(folder, 'Vellumate/last-clipboard.json'))
+      await restart({ text: 'old' })
+      expect(stored()).toEqual(['newest', 'old'])
+      rmSync(join(folder, 'Vellumate/last-clipboard.json'))
+      await restart({ text: 'new' })
+      expect(stored()).toEqual(['new', 'newest', 'old'])
+    })
   })
 
-  it('is a picture of another device that came smaller than it was copied, and lies there at the next start', async () => {
-    const size = { width: 64, height: 48 }
-    const picture = await sharp({ create: { ...size, channels: 3, background: 'teal' } })
-      .png()
-      .toBuffer()
-    const hash = 'of the whole picture'
-    const { id } = database.upsertItem({ type: 'image', content: '', hash, metadata: {}, remote: true })
-    database.upgradeRemoteImageContent(id, pngDataUrl(picture))
-    desktop.clipboard.copy({ image: picture })
-    monitor.start()
+  it('leaves no trace of what the user’s rules refuse', async () => {
+    await copy('kept')
+    const record = () => readFileSync(join(folder, 'Vellumate/last-clipboard.json'), 'utf8')
+    const before = record()
+    monitor.setCapturePolicy({ pausedUntil: -1 })
+    await copy('1234')
+    monitor.setCapturePolicy({ pausedUntil: 0, mode: 'manual' })
     await monitor.captureNow()
-    expect(database.countActiveItems()).toBe(1)
-  })
-
-  it('is a file of another device that was pasted before the next start', async () => {
-    const { id } = database.upsertItem({ type: 'file', content: '', metadata: { deviceId: 'laptop' }, remote: true })
-    await copy('newer')
-    const path = join(folder, 'Vellumate/vellumate-files', id, 'asset/notes.txt')
-    mkdirSync(dirname(path), { recursive: true })
-    writeFileSync(path, 'notes')
-    monitor.stop()
-    desktop.clipboard.copy({ raw: { 'text/uri-list': Buffer.from(`file://${path}`) } })
-    const stillThere = vi.fn()
-    newMonitor().setOnStillThere(stillThere)
-    monitor.start()
-    await monitor.captureNow()
-    expect([database.countActiveItems(), stillThere.mock.calls]).toEqual([2, [[id]]])
+    await copy('5678')
+    await copy('5678')
+    expect(record()).toBe(before)
   })
 
   it('is an older clip that the desktop puts back when the program behind a newer one ends', async () => {
@@ -528,7 +548,8 @@ describe('trouble', () => {
     const failing = vi.spyOn(database, 'prepareCopy').mockImplementation(fullDisk)
     monitor.start()
     desktop.clipboard.copy({ text: 'a' })
-    await new Promise((resolve) => setTimeout(resolve, 600))
+    await until(() => expect(failing).toHaveBeenCalledTimes(3))
+    await new Promise((resolve) => setTimeout(resolve, 300))
     expect(failing).toHaveBeenCalledTimes(3)
   })
 

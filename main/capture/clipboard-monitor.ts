@@ -2,7 +2,7 @@ import { join } from 'node:path'
 import { setImmediate as nextTurn, setTimeout as wait } from 'node:timers/promises'
 import { isCapturePaused } from '../../packages/shared/capture-policy.ts'
 import type { CaptureMode } from '../../packages/shared/capture-policy.ts'
-import type { CapturedClip, ClipboardItem } from '../../packages/shared/clip.ts'
+import type { CapturedClip, ClipboardItem, ItemMetadata } from '../../packages/shared/clip.ts'
 import type { RetentionPolicy } from '../../packages/shared/search-filters.ts'
 import type { IpcResult } from '../../packages/shared/vellumate-api.ts'
 import type { ClipboardSnapshot } from '../../platform/clipboard.ts'
@@ -24,23 +24,14 @@ import {
   type Lookups,
   type StoredCapture,
 } from './capture-enrichment.ts'
+import { findLeftOver, forgetLast, rememberLast } from './clipboard/last-clipboard.ts'
 import { clipIdentityHash, computePollSignature, type PollSignature } from './clipboard/clipboard-signature.ts'
 import { analyseText, describeCopy, isSensitiveCopy } from './describe-copy.ts'
 import { captureFileFromDisk } from './file-from-disk.ts'
 import { reconcileStuckFileTransfers } from './file-transfers.ts'
 import type { ForegroundSource } from './sources/foreground-source.ts'
 import { DEFAULT_IGNORE_SETTINGS, shouldIgnoreCopy, type IgnoreSettings } from './ignore-rules.ts'
-import { countsAsOwnWrite, DEFAULT_COPY_RULES, judgeCopy, type CopyVerdict } from './judge-copy.ts'
-import {
-  isPictureOf,
-  isRestOf,
-  isShareLink,
-  lastOnClipboard,
-  LOOKED_BACK,
-  ownerOfKeptFiles,
-  wasExpanded,
-  wasPutBack,
-} from './left-over.ts'
+import { countsAsOwnWrite, DEFAULT_COPY_RULES, judgeCopy, type Copy, type CopyVerdict } from './judge-copy.ts'
 import { hydratePendingImages } from './pending-images.ts'
 import type { SharedClipboard } from './clipboard/shared-clipboard.ts'
 import { sweepClearCopies } from './clipboard/sweep-clear-copies.ts'
@@ -61,6 +52,8 @@ const MAX_ATTEMPTS = 3
 /** A clipboard manager that takes over what another program copied, or we have written, does so at once. */
 const TAKE_OVER_MS = 1000
 
+type HashedClip = CapturedClip & { hash: string }
+type PreparedCopy = Awaited<ReturnType<ClipboardDatabase['prepareCopy']>>
 type Outcome = CopyVerdict | 'empty' | 'disk-full' | 'changed' | 'failed'
 
 /** Why a copy that the user wanted kept was not; for the user. */
@@ -131,7 +124,10 @@ export class ClipboardMonitor {
       cloud,
       settings: this.#settings,
       isOver: () => this.#isOver,
-      noteWithdrawn: (hash) => (this.#withdrawn = hash),
+      noteWithdrawn: (hash) => {
+        this.#withdrawn = hash
+        forgetLast()
+      },
       tell: (name, ...args) => {
         try {
           ;(this.#callbacks[name] as ((...args: unknown[]) => void) | undefined)?.(...args)
@@ -363,16 +359,17 @@ export class ClipboardMonitor {
   #lookAtFiles = () => ifQuick(this.#clipboard.seen.wereFilesEdited())
 
   /**
-   * Whether the last clip was copied once more after it had lost its place in front, being deleted meanwhile or only
-   * pasted, or after its files were edited.
+   * Whether the last clip was copied once more in another formatting, such as a link with the same words, after its files
+   * were edited, or after it had lost its place in front, being deleted meanwhile or only pasted.
    */
-  #isCopiedAnew({ serial, formats }: ClipboardSnapshot, hash: () => string, now: number): boolean {
+  #isCopiedAnew({ serial, formats }: ClipboardSnapshot, hash: () => string, now: number, html = ''): boolean {
     const { seen, port } = this.#clipboard
     const last = seen.lastClipState
     if (port.serial === null || !last || serial === last.serial || seen.lastContentHash === this.#withdrawn)
       return false
     // After a crash of the desktop's helper, the program puts back what it had written: no copy of the user's.
     if (serial === port.writtenSerial) return false
+    if (html.trim() && html !== seen.lastHtml) return true
     // When a program ends, its desktop goes on offering what it had copied, mostly in fewer formats. That must not bring
     // back what the user has deleted.
     if (!seen.lastHashFromOwnWrite && formats.join() !== last.formats.join()) return false
@@ -423,18 +420,10 @@ export class ClipboardMonitor {
 
   async #capture(snapshot: ClipboardSnapshot, rest: string, isKeep: boolean, now: number): Promise<Outcome> {
     const life = this.#life
-    const { seen, tools } = this.#clipboard
-    const { database } = this.#context
-    const { formats } = snapshot
-    const read = await this.#clipboard.readSnapshot(snapshot)
-    if (read === undefined) return 'changed'
-    // Each step with a long text takes some milliseconds: between two of them, everything else goes on.
-    await nextTurn()
-    const clip = read && (await withHash(read))
-    debugCapture(() => {
-      const textLength = snapshot.text().length
-      return `poll formats=${JSON.stringify(formats)} captured=${clip?.type ?? null} textLen=${textLength}`
-    })
+    const { seen } = this.#clipboard
+    const { database, tell } = this.#context
+    const clip = await this.#read(snapshot)
+    if (clip === undefined) return 'changed'
     const isFirstRead = this.#guardTrashedOnFirstRead
     this.#guardTrashedOnFirstRead = false
     if (!clip) {
@@ -443,59 +432,77 @@ export class ClipboardMonitor {
     }
     if (life !== this.#life) return 'failed'
     await nextTurn()
-    const isPutBack = wasPutBack(formats)
-    const knownHash = isFirstRead || isPutBack ? database.hashOf(clip) : ''
-    const newest = isFirstRead || isPutBack ? database.getAllItems(LOOKED_BACK) : []
-    const owner = isFirstRead || isPutBack ? ownerOfKeptFiles(clip) : null
-    const stillThere = owner
-      ? database.getListItem(owner)
-      : (isPutBack ? newest : lastOnClipboard(newest, getDeviceId())).find(
-          (last) =>
-            last.hash === knownHash || isRestOf(clip, last) || (!isPutBack && isPictureOf(database, clip, last)),
-        )
-    const isOurs = isFirstRead && (isShareLink(clip) || wasExpanded(clip, database.listSnippets()))
-    const isLeftOver =
-      isPutBack || !!stillThere || !!owner || isOurs || (isFirstRead && database.hasOnlyDeletedItemWithHash(knownHash))
-    const isPicture = clip.type === 'image'
-    const hash = isPicture && !(await seen.wasPicture(clip)) ? contentHash(clip) : clipIdentityHash(clip)
-    const isSynced = isPicture && (await this.#isFromOtherDevice(clip, now))
-    const sensitive = isSensitiveCopy(clip, formats, this.#settings.detectSensitiveContent)
-    if (this.#wereFilesEdited === false && hash === seen.lastHash) this.#wereFilesEdited = await this.#lookAtFiles()
-    const isAnew = this.#isCopiedAnew(snapshot, () => database.hashOf(clip), now)
-    const copied = { clip, hash, rest, now, isKeep, isAnew, sensitive, isSynced, isLeftOver }
+
+    const leftOver = findLeftOver(database, clip, { formats: snapshot.formats, isFirstRead })
+    const isDeleted = isFirstRead && database.hasOnlyDeletedItemWithHash(database.hashOf(clip))
+    const compared = await this.#compare(clip, snapshot, now)
+    const copied = { ...compared, rest, now, isKeep, isLeftOver: leftOver !== null || isDeleted }
     const judge = () => judgeCopy(copied, seen, this.#rules)
-    const copy = life === this.#life && judge() === 'store' ? await database.prepareCopy(clip) : null
-    const found = copy ? analyseText(clip) : {}
+    const prepared = life === this.#life && judge() === 'store' ? await database.prepareCopy(clip) : null
+    const found = prepared ? analyseText(clip) : {}
     await nextTurn()
 
     // Nothing is awaited from here to the end, so that no other copy and no change of settings comes between.
     const verdict = judge()
-    if (life !== this.#life || verdict !== 'store') copy?.discard()
+    if (life !== this.#life || verdict !== 'store') prepared?.discard()
     if (life !== this.#life) return 'failed'
     const ownWrite = countsAsOwnWrite(verdict, seen)
-    let outcome: Outcome = verdict
-    if (copy && verdict === 'store') {
-      const metadata = describeCopy(clip, formats, sensitive, tools.platform, found)
-      let front = () => this.#originOf(snapshot.serial)
-      const onStored = (item: ClipboardItem) => {
-        this.#announce(item)
-        this.#finish({ item, clip, formats, sensitive, isKept: isKeep, front })
-      }
-      try {
-        onStored(copy.store(metadata))
-      } catch (error) {
-        if (!isDiskFull(error)) throw error
-        // Once there is space, another window is in front.
-        const origin = front()
-        front = () => origin
-        this.#unstored.add({ clip, metadata, onStored })
-        outcome = 'disk-full'
-      }
-    }
-    if (verdict === 'not-a-copy' && stillThere) this.#context.tell('onStillThere', stillThere.id)
+    const isStored = !prepared || verdict !== 'store' || this.#store(prepared, copied, snapshot, found)
+    if (verdict === 'not-a-copy' && leftOver?.clipId) tell('onStillThere', leftOver.clipId)
+    if (verdict === 'store' || leftOver) rememberLast(clip)
     seen.rememberLastClip(clip, ownWrite, snapshot)
     seen.lastPollRest = rest
-    return outcome
+    return isStored ? verdict : 'disk-full'
+  }
+
+  /** The clip that is there, or null; undefined when the clipboard has changed meanwhile. */
+  async #read(snapshot: ClipboardSnapshot): Promise<HashedClip | null | undefined> {
+    const clip = await this.#clipboard.readSnapshot(snapshot)
+    // Each step with a long text takes some milliseconds: between two of them, everything else goes on.
+    await nextTurn()
+    debugCapture(() => {
+      const textLength = snapshot.text().length
+      return `poll formats=${JSON.stringify(snapshot.formats)} captured=${clip?.type ?? null} textLen=${textLength}`
+    })
+    return clip && withHash(clip)
+  }
+
+  /** How the copy compares with the last one, and with what other devices have sent. */
+  async #compare(clip: HashedClip, snapshot: ClipboardSnapshot, now: number) {
+    const { seen } = this.#clipboard
+    const isPicture = clip.type === 'image'
+    const hash = isPicture && !(await seen.wasPicture(clip)) ? contentHash(clip) : clipIdentityHash(clip)
+    const isSynced = isPicture && (await this.#isFromOtherDevice(clip, now))
+    const sensitive = isSensitiveCopy(clip, snapshot.formats, this.#settings.detectSensitiveContent)
+    if (this.#wereFilesEdited === false && hash === seen.lastHash) this.#wereFilesEdited = await this.#lookAtFiles()
+    const isAnew = this.#isCopiedAnew(snapshot, () => this.#context.database.hashOf(clip), now, clip.metadata.html)
+    return { clip, hash, isSynced, sensitive, isAnew }
+  }
+
+  /** Returns false while the disk is full: the copy is stored once there is space. */
+  #store(
+    prepared: PreparedCopy,
+    { clip, sensitive, isKeep }: Copy & { clip: CapturedClip },
+    { formats, serial }: ClipboardSnapshot,
+    found: ItemMetadata,
+  ): boolean {
+    const metadata = describeCopy(clip, formats, sensitive, this.#clipboard.tools.platform, found)
+    let front = () => this.#originOf(serial)
+    const onStored = (item: ClipboardItem) => {
+      this.#announce(item)
+      this.#finish({ item, clip, formats, sensitive, isKept: isKeep, front })
+    }
+    try {
+      onStored(prepared.store(metadata))
+      return true
+    } catch (error) {
+      if (!isDiskFull(error)) throw error
+      // Once there is space, another window is in front.
+      const origin = front()
+      front = () => origin
+      this.#unstored.add({ clip, metadata, onStored })
+      return false
+    }
   }
 
   /**

@@ -1,5 +1,6 @@
 import type { CapturedClip, ImageExif, ItemMetadata } from '../../../packages/shared/clip.ts'
 import { isNearDuplicateImageHash } from '../../../packages/shared/image-identity.ts'
+import { textOf } from '../../../packages/shared/metadata-values.ts'
 import { parseImageExif } from '../../../packages/shared/image-exif.ts'
 import type { ClipboardSnapshot } from '../../../platform/clipboard.ts'
 import { contentHash } from '../../core/content-hash.ts'
@@ -136,6 +137,8 @@ export class SeenClipboard {
   isLastClipThere = false
   /** The same clip's content, whatever it looks like. */
   lastContentHash = ''
+  /** Its formatting, if it is a text with some. */
+  lastHtml = ''
   /** The state of the clipboard when that clip lay there; null when it is not known. */
   lastClipState: Pick<ClipboardSnapshot, 'serial' | 'formats'> | null = null
   /** The last clip's files as they were when they were copied. */
@@ -152,6 +155,8 @@ export class SeenClipboard {
   rememberLastClip(clip: IdentifiedClip, ownWrite: boolean, state: SeenClipboard['lastClipState'] = null): void {
     this.lastHash = clipIdentityHash(clip)
     this.isLastClipThere = true
+    const isSameText = this.lastContentHash === contentHash(clip)
+    this.lastHtml = textOf(clip.metadata?.html) || (isSameText ? this.lastHtml : '')
     this.lastContentHash = contentHash(clip)
     this.lastClipState = state && { serial: state.serial, formats: state.formats }
     this.lastHashSeenAt = Date.now()

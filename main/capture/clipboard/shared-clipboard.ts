@@ -1,10 +1,14 @@
-import type { CapturedClip } from '../../../packages/shared/clip.ts'
+import type { CapturedClip, ItemMetadata } from '../../../packages/shared/clip.ts'
 import type { Clipboard, ClipboardSnapshot } from '../../../platform/clipboard.ts'
 import { systemTools, type Tools } from '../../core/processes.ts'
 import { copiedPage } from '../sources/copied-page.ts'
 import { ClipboardLock } from './clipboard-lock.ts'
 import { computePollSignature, SeenClipboard } from './clipboard-signature.ts'
+import { rememberLast } from './last-clipboard.ts'
 import { formatsToLoad, readClipboard } from './read-clipboard.ts'
+
+/** What the program has just put there. */
+export type WrittenClip = Pick<CapturedClip, 'type' | 'content'> & { metadata?: ItemMetadata }
 
 /** A clipboard that changes again and again while it is read holds nothing yet that could be waited for. */
 const READ_ATTEMPTS = 3
@@ -59,7 +63,7 @@ export class SharedClipboard {
    * stands for what cannot be read, and what another program has copied since stays unknown. False when nothing could be
    * read at all.
    */
-  takeNote(written?: Pick<CapturedClip, 'type' | 'content'>): Promise<boolean> {
+  takeNote(written?: WrittenClip): Promise<boolean> {
     return this.runExclusively(async () => {
       const { seen } = this
       seen.forgetSignature()
@@ -74,6 +78,8 @@ export class SharedClipboard {
       }
       const known = clip ?? written
       if (known) seen.rememberLastClip(known, true, snapshot)
+      // Anything else may be a secret that was copied during a pause.
+      if (known && written) rememberLast(known)
       else seen.isLastClipThere = false
       if (snapshot) {
         const signature = computePollSignature(snapshot, this.tools.platform, seen.imageFingerprintCache)

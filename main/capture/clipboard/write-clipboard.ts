@@ -1,9 +1,10 @@
-import type { CapturedClip, ClipboardItem } from '../../../packages/shared/clip.ts'
+import type { ClipboardItem } from '../../../packages/shared/clip.ts'
 import { textOf } from '../../../packages/shared/metadata-values.ts'
 import type { ClipboardFlavours } from '../../../platform/clipboard.ts'
 import { asPng, dataUrlBytes } from '../../core/pictures.ts'
 import { extractImgDataUrl, getPlainText, isDataUrl, sanitizeHtml, stripHtmlTags, toPlainText } from './html-text.ts'
-import type { SharedClipboard } from './shared-clipboard.ts'
+import { rememberLast } from './last-clipboard.ts'
+import type { SharedClipboard, WrittenClip } from './shared-clipboard.ts'
 import { writeFileObjects, type WrittenFiles } from './write-file-list.ts'
 import { writeHtmlAndTextMac } from './write-rich-mac.ts'
 
@@ -23,9 +24,9 @@ export interface Companion {
 /** Makes the clipboard's present state known as the program's own write, so that capture leaves it alone. */
 export async function primeFromClipboard(
   clipboard: SharedClipboard,
-  fallback: Pick<CapturedClip, 'type' | 'content'>,
+  { type, content, metadata }: WrittenClip,
 ): Promise<void> {
-  await clipboard.takeNote({ type: fallback.type, content: fallback.content })
+  await clipboard.takeNote({ type, content, metadata: { html: metadata?.html } })
 }
 
 /** The picture of a data URL as every program takes it; null when there is none. */
@@ -111,6 +112,7 @@ export function writeToClipboard(
 ): Promise<boolean> {
   return clipboard.runExclusively(async () => {
     const paths = pathsOf(clip)
+    rememberLast(clip, { isComing: true })
     const written = await writeFlavours(clipboard, clip, paths, options).catch((error: Error) => {
       // On a busy desktop it may still arrive, and must not come back as a copy of the user's.
       clipboard.seen.rememberLastClip(clip, true)

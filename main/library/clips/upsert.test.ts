@@ -24,6 +24,14 @@ test('the same text copied again counts once more and moves to the front', () =>
   expect(library.getAllItems().map(({ title }) => title)).toEqual(['First', 'other'])
 })
 
+test('a copy brings its formatting along, and one without any leaves the last', () => {
+  const copied = (html?: string) =>
+    library.upsertItem(textClip('word', { metadata: { ...(html && { html }) } })).metadata
+  copied('<b>word</b>')
+  expect(copied('<i>word</i>').html).toBe('<i>word</i>')
+  expect(copied().html).toBe('<i>word</i>')
+})
+
 test('a new copy is the newest, also behind clips from a time when the clock was ahead', () => {
   const tomorrow = T + 24 * 60 * MINUTE
   const ahead = library.upsertItem(textClip('ahead'), tomorrow)

@@ -77,7 +77,7 @@ export function upsertItem(store: Store, input: UpsertInput, now = Date.now()): 
       return { row, content: clip.isOffloaded ? '' : clip.content }
     }
     if (clip.remote) mergeFromCloud(store, stored, clip)
-    else countCopy(store, stored, now, clip.sourceApp)
+    else countCopy(store, stored, now, clip)
     return { row: clipRow(store, stored.id)!, content: sameContent(store, stored, clip) }
   })
   rememberContent(store, row.id, content)
@@ -137,15 +137,19 @@ function asNewest(store: Store, clip: Incoming, now: number): Incoming {
   return { ...clip, updatedAt: place, metadata: { ...clip.metadata, contentEventAt: place } }
 }
 
-/** The same content was copied again: it counts once more and moves to the front, and stays what it was. */
-function countCopy(store: Store, row: StoredClip, copiedAt: number, sourceApp: string | null): void {
+/**
+ * The same content was copied again: it counts once more and moves to the front, and stays what it was but for its
+ * formatting. Two links with the same words lead to different places, and the user wants the one that he copied last.
+ */
+function countCopy(store: Store, row: StoredClip, copiedAt: number, copy: Pick<Incoming, 'sourceApp' | 'metadata'>) {
   const stored = openTexts(store, row)
+  const html = textOf(copy.metadata.html).trim() ? { html: copy.metadata.html } : {}
   const now = frontPlace(store, copiedAt)
   updateClip(store, row.id, {
     copy_count: row.copy_count + 1,
     updated_at: now,
-    source_app: sourceApp ?? row.source_app,
-    ...(stored && sealTexts(store, stored, { ...stored.metadata, contentEventAt: now })),
+    source_app: copy.sourceApp ?? row.source_app,
+    ...(stored && sealTexts(store, stored, { ...stored.metadata, ...html, contentEventAt: now })),
   })
 }
 
@@ -153,7 +157,7 @@ function countCopy(store: Store, row: StoredClip, copiedAt: number, sourceApp: s
 export function bumpItem(store: Store, id: string, now = Date.now()): ClipboardItem | null {
   const row = clipRow(store, id)
   if (!row) return null
-  countCopy(store, row, now, null)
+  countCopy(store, row, now, { sourceApp: null, metadata: {} })
   return itemOfRow(store, clipRow(store, id)!)
 }
 

@@ -1,3 +1,5 @@
+import { rememberClipId } from '../../capture/clipboard/last-clipboard.ts'
+
 /** Which clip the system clipboard holds now, as far as the program knows. */
 export class CurrentClip {
   #id: string | null = null
@@ -8,6 +10,7 @@ export class CurrentClip {
   setCurrentClipboardId = (id: string | null): void => {
     if (id === this.#id) return
     this.#id = id
+    rememberClipId(id)
     for (const listener of this.#listeners) listener(id)
   }
 

@@ -1,0 +1,75 @@
+/** What lay on the clipboard last: when it still lies there at the next start, nobody has copied it anew. */
+import { createHmac, randomBytes } from 'node:crypto'
+import type { CapturedClip, ClipboardItem } from '../../../packages/shared/clip.ts'
+import { contentHash } from '../../core/content-hash.ts'
+import { PersistedStore } from '../../core/persisted-store.ts'
+import { dataUrlBytes } from '../../core/pictures.ts'
+import type { ClipboardDatabase } from '../../library/clipboard-database.ts'
+import { storedPaths } from '../files/file-clips.ts'
+import { toPlainText } from './html-text.ts'
+
+const last = new PersistedStore<{ salt: string; hashes: string[]; clipId: string | null }>(
+  'last-clipboard',
+  { salt: '', hashes: [], clipId: null },
+  { isLasting: false },
+)
+
+type Copy = Pick<CapturedClip, 'type' | 'content'> & Partial<ClipboardItem>
+
+/** Hashing all of a long text would be felt. */
+const TELLING_LENGTH = 100_000
+
+/** By which a copy is known again when its program has ended: often only the text is left of all its formats. */
+function restOf(copy: Copy): string {
+  const { type, content, metadata } = copy
+  if (type === 'image' && !metadata?.svg) return contentHash(copy)
+  const text = type === 'file' ? storedPaths(copy).join('\n') : toPlainText(copy) || String(dataUrlBytes(content) ?? '')
+  const whole = text.trim() || content
+  return whole.length > TELLING_LENGTH ? whole.slice(0, TELLING_LENGTH) + whole.length : whole
+}
+
+const saltedHash = (copy: Copy, salt: string) => createHmac('sha256', salt).update(restOf(copy)).digest('hex')
+
+function note(facts: Partial<typeof last.defaults>): void {
+  try {
+    last.update(facts)
+  } catch (error) {
+    console.warn('[clipboard] the next start may take what lies there for a new copy:', (error as Error).message)
+  }
+}
+
+/** With `isComing`, the copy is about to be written: should the program end meanwhile, either may lie there. */
+export function rememberLast(copy: Copy, { isComing = false } = {}): void {
+  const { salt, hashes } = last.read()
+  const kept = salt || randomBytes(16).toString('hex')
+  note({ salt: kept, hashes: [saltedHash(copy, kept), ...(isComing ? hashes.slice(0, 1) : [])] })
+}
+
+/** A short secret that the user's rules refuse could be guessed from its hash. */
+export const forgetLast = () => note({ hashes: [] })
+
+export const rememberClipId = (clipId: string | null) => note({ clipId })
+
+/** So does Plasma mark what it puts back when the program ends that offered a newer copy. */
+const PUT_BACK = 'application/x-kde-onlyReplaceEmpty'
+/** Other devices' copies may have come since. */
+const LOOKED_BACK = 20
+
+/**
+ * For what lies there without having been copied now, the id of its clip, if it is one; else null. Where no record tells,
+ * as after a secret or at the first start of this version, the library's newest clips do.
+ */
+export function findLeftOver(
+  library: Pick<ClipboardDatabase, 'getAllItems'>,
+  copy: Copy,
+  { formats, isFirstRead }: { formats: readonly string[]; isFirstRead: boolean },
+): { clipId: string | null } | null {
+  const isPutBack = formats.includes(PUT_BACK)
+  if (!isFirstRead && !isPutBack) return null
+  const { salt, hashes, clipId } = last.read()
+  if (isFirstRead && hashes.includes(saltedHash(copy, salt))) return { clipId }
+  if (!isPutBack && hashes.length > 0) return null
+  const rest = restOf(copy)
+  const clip = library.getAllItems(LOOKED_BACK).find((one) => restOf(one) === rest)
+  return clip || isPutBack ? { clipId: clip?.id ?? null } : null
+}
