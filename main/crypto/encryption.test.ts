@@ -1,6 +1,7 @@
 import { afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { approvalAt, compareCodes, encryptedAccount } from '../../test/encrypted-device.ts'
 import { putClip } from '../../test/syncing-device.ts'
+import { RECOVERY_CLIP_ID } from '../../packages/shared/recovery-clip.ts'
 import { until } from '../../test/until.ts'
 import { buildQrGrantDoc, buildQrRequestDoc, checkQrRequest, openQrGrantDoc } from './linking/qr-link.ts'
 import { generateHandoffKeypair } from './linking/x25519.ts'
@@ -117,6 +118,31 @@ it('renews the recovery code and the password, each in its own time', async () =
   const third = await account.locked()
   expect(await third.encryption.unlockPasswordWrapper('ann', 'correct horse')).toBe(false)
   expect(await third.encryption.unlockPasswordWrapper('ann', 'battery staple')).toBe(true)
+})
+
+it('says which recovery code is the earlier one, and to one of two devices that renew it at once that it did not', async () => {
+  const { device, recoveryCode } = await account.first()
+  const second = await account.locked()
+  await second.encryption.unlockE2ee(recoveryCode)
+  await second.becomes('unlocked', { enabled: true })
+  const kept = ({ library }: typeof device) => {
+    const { title, content } = library.getItem(RECOVERY_CLIP_ID)!
+    return [title, content]
+  }
+  const renewed = await second.encryption.rotateE2eeRecoveryCode()
+  await until(() => expect(kept(device)).toEqual(['Earlier recovery code', recoveryCode]))
+  // It was still on the screen.
+  expect(device.state()).toMatchObject({ e2eeRecoveryCode: recoveryCode, e2eeReplacedCode: recoveryCode })
+  expect(kept(second)).toEqual(['Vellumate recovery code', (renewed as { recoveryCode: string }).recoveryCode])
+
+  const answers = await Promise.all([device, second].map(({ encryption }) => encryption.rotateE2eeRecoveryCode()))
+  expect(answers.map(({ ok }) => ok).toSorted()).toEqual([false, true])
+  const [winner, loser] = answers[0]!.ok ? [device, second] : [second, device]
+  await until(() =>
+    expect([winner, loser].map((one) => kept(one)[0])).toEqual(['Vellumate recovery code', 'Earlier recovery code']),
+  )
+  const third = await account.locked()
+  expect(await third.encryption.unlockE2ee(kept(winner)[1]!)).toEqual({ ok: true })
 })
 
 it('turns off and on again for all devices, and no clip is lost', async () => {

@@ -25,7 +25,7 @@ import type { E2eeLoad } from './encryption.ts'
 import { normalizeE2eeKeyId } from './envelopes.ts'
 import { acceptKeyCandidate, ownKeyForKeywrap, trustFor, tryOwnKey } from './key-gate.ts'
 import { type Keywrap, keywrapPath } from './keywrap.ts'
-import { showArchivedRecoveryCode } from './recovery-code-clip.ts'
+import { judgeKeptRecoveryCode, showArchivedRecoveryCode } from './recovery-code-clip.ts'
 import { finishUnconfirmedSetup } from './set-up.ts'
 import {
   type E2eeBlockReason,
@@ -88,7 +88,9 @@ export function createLoadDecision(context: CryptoContext) {
   function judge(userId: string, keywrap: Keywrap | null): E2eeTrustVerdict {
     const record = observeKeywrap(trustFor(context, userId), keywrap)
     trust.set(userId, record)
-    return evaluateE2eeTrust(record, keywrap)
+    const verdict = evaluateE2eeTrust(record, keywrap)
+    if (keywrap && verdict.state === 'encrypted') judgeKeptRecoveryCode(context, keywrap)
+    return verdict
   }
 
   function blockE2ee(reason: E2eeBlockReason, refusedKeywrap?: Keywrap): void {
@@ -162,7 +164,9 @@ export function createLoadDecision(context: CryptoContext) {
     endBlockedWatch = documents.watchDocument(
       keywrapPath(userId),
       ({ document, fromCache }) => {
-        if (!document && !fromCache && !context.turningOff && isSignedIn(context, userId)) startSync(context)
+        if (!isSignedIn(context, userId)) return
+        if (document) judge(userId, document.fields)
+        else if (!fromCache && !context.turningOff) startSync(context)
       },
       (error) => console.warn('[e2ee] the key document cannot be watched:', error.message),
       { includeMetadataChanges: true },

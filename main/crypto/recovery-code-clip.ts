@@ -1,5 +1,7 @@
-import { E2EE_RECOVERY_CLIP, RECOVERY_CLIP_ID } from '../../packages/shared/recovery-clip.ts'
+import { E2EE_RECOVERY_CLIP, EARLIER_RECOVERY_CODE, RECOVERY_CLIP_ID } from '../../packages/shared/recovery-clip.ts'
 import type { CryptoContext } from './crypto-context.ts'
+import { normalizeRecoveryCode } from './envelopes.ts'
+import { type Keywrap, unwrapWith } from './keywrap.ts'
 
 /** Keeps the newest code at hand, pinned in the history of this device. The clip never leaves it. */
 export function archiveRecoveryCodeToHistory({ sync }: Pick<CryptoContext, 'sync'>, recoveryCode: string): void {
@@ -23,4 +25,27 @@ export function archiveRecoveryCodeToHistory({ sync }: Pick<CryptoContext, 'sync
 export function showArchivedRecoveryCode({ sync }: Pick<CryptoContext, 'sync'>): void {
   const e2eeRecoveryCode = sync.library.getItem(RECOVERY_CLIP_ID)?.content
   if (e2eeRecoveryCode) sync.published.emitState({ e2eeRecoveryCode })
+}
+
+/**
+ * Names the kept code by whether it still opens the account's key: another device may have issued a new one. That takes a
+ * fifth of a second, so it is tried once for each key document.
+ */
+export function judgeKeptRecoveryCode({ sync }: Pick<CryptoContext, 'sync'>, keywrap: Keywrap): void {
+  const { library, published } = sync
+  try {
+    const clip = library.getItem(RECOVERY_CLIP_ID)
+    if (!clip || clip.metadata.triedOnKeywrap === keywrap.salt) return
+    const { content } = clip
+    const isCurrent = unwrapWith(normalizeRecoveryCode(content), keywrap) !== null
+    const title = isCurrent ? E2EE_RECOVERY_CLIP.title : EARLIER_RECOVERY_CODE
+    library.mergeItemMetadata(RECOVERY_CLIP_ID, { triedOnKeywrap: keywrap.salt })
+    if (title === clip.title) return
+    library.setItemTitle(RECOVERY_CLIP_ID, title)
+    if (!isCurrent && published.get().e2eeRecoveryCode === content) published.emitState({ e2eeReplacedCode: content })
+    sync.callbacks().remoteRefresh()
+  } catch (error) {
+    // The program may be about to end, its library closed.
+    console.warn('[e2ee] the kept recovery code could not be tried:', (error as Error).message)
+  }
 }

@@ -38,5 +38,5 @@ export interface SyncedAccount {
     hasToBeSealed(clip: ClipboardItem): boolean
     bringHome(): Promise<LeftInCloud | null>
   }
-  readonly callbacks: () => { qrLinkState(state: QrLinkState): void }
+  readonly callbacks: () => { qrLinkState(state: QrLinkState): void; remoteRefresh(): void }
 }

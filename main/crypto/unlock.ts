@@ -72,6 +72,10 @@ export async function rotateE2eeRecoveryCode(
     await documents.transaction(async (transaction) => {
       const present = (await transaction.read(keywrapPath(userId)))?.fields
       if (!present || keyIdOf(present) !== keyId) throw new Error('The account encryption key changed; unlock it again')
+      // Our own: the answer to a first try was lost.
+      if (present.salt === fields.salt) return
+      if (present.salt !== keywrap.salt)
+        throw new Error('Another device has just issued a new recovery code. Use that one, or try again.')
       transaction.write({ kind: 'update', path: keywrapPath(userId), fields })
     })
     archiveRecoveryCodeToHistory(context, recoveryCode)

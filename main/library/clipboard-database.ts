@@ -131,6 +131,7 @@ export class ClipboardDatabase {
   readonly mergeItemMetadata = this.on(updates.mergeItemMetadata)
   readonly enrichSource = this.on(updates.enrichSource)
   readonly setItemContent = this.on(updates.setItemContent)
+  readonly setItemTitle = this.on(updates.setItemTitle)
   readonly upgradeRemoteImageContent = this.on(updates.upgradeRemoteImageContent)
   readonly toggleFavorite = this.on(updates.toggleFavorite)
   readonly togglePin = this.on(updates.togglePin)

@@ -8,6 +8,9 @@ export const RECOVERY_CODE_STAYS = 'Your recovery code never leaves this device.
 
 export const RECOVERY_CLIP_ID = 'vellumate-e2ee-recovery-code'
 
+/** Of a code that another device has replaced: it opens nothing any more. */
+export const EARLIER_RECOVERY_CODE = 'Earlier recovery code'
+
 export const E2EE_RECOVERY_CLIP = {
   type: 'text',
   title: 'Vellumate recovery code',

@@ -34,6 +34,8 @@ export interface SyncState {
   e2ee: E2eeStatus
   /** A new recovery code that the user has not yet noted. */
   e2eeRecoveryCode: string | null
+  /** One that was replaced from another device before the user had noted it. */
+  e2eeReplacedCode?: string
   e2eePasswordOnly?: boolean
   isAdmin: boolean
   hasPasswordAuth: boolean

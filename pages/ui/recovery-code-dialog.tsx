@@ -1,9 +1,10 @@
-import { useEffect, useState } from 'react'
+import { useState } from 'react'
 import { core } from '../bridge/vellumate.ts'
 import { useCopiedSign } from './copied-sign.ts'
 import { Button } from './button.tsx'
 import { Dialog } from './dialog.tsx'
 import { CheckIcon, CopyIcon } from './icons.tsx'
+import { useSyncState } from './sync-state.ts'
 import './recovery-code-dialog.css'
 
 /**
@@ -11,7 +12,7 @@ import './recovery-code-dialog.css'
  * and closes in all of them once the core no longer has a code to show.
  */
 export function RecoveryCodeDialog() {
-  const [code, setCode] = useState<string | null>(null)
+  const { e2eeRecoveryCode: code = null, e2eeReplacedCode } = useSyncState() ?? {}
   const [savedCode, setSavedCode] = useState<string | null>(null)
   const isSaved = savedCode === code
   const [isCopied, showCopied] = useCopiedSign()
@@ -22,13 +23,15 @@ export function RecoveryCodeDialog() {
       () => {},
     )
 
-  useEffect(() => {
-    const { sync } = core()
-    const follow = ({ e2eeRecoveryCode }: { e2eeRecoveryCode: string | null }) => setCode(e2eeRecoveryCode || null)
-    sync.getState().then(follow, () => {})
-    return sync.onState(follow)
-  }, [])
-
+  if (code && code === e2eeReplacedCode)
+    return (
+      <Dialog
+        open
+        title="This recovery code was replaced"
+        description="Another of your devices has issued a newer one. Save the code that it shows: the one that stood here no longer works."
+        actions={<Button onClick={() => void core().e2ee.ackRecovery()}>OK</Button>}
+      />
+    )
   return (
     <Dialog
       open={code !== null}

@@ -80,6 +80,12 @@ export function setItemContent(store: Store, id: string, content: string): void 
   updateClip(store, id, { content: store.cipher.encrypt(content) })
 }
 
+export function setItemTitle(store: Store, id: string, title: string): void {
+  const row = clipRow(store, id)
+  const stored = row && openTexts(store, row)
+  if (stored) updateClip(store, id, sealTexts(store, { ...stored, title }, stored.metadata))
+}
+
 /** Puts the full picture of a synced image in the place of its small one, so that the next paste needs no network. */
 export function upgradeRemoteImageContent(store: Store, id: string, dataUrl: string): void {
   const imagePath = writeImageFromDataUrl(store, id, dataUrl, { replace: true })
