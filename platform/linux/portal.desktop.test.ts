@@ -109,6 +109,10 @@ const child = (path) => ({ GetChildren: () => [[Gio.DBus.session.get_unique_name
 accessible('/org/a11y/atspi/accessible/root', child('/program'))
 accessible('/program', { ...child('/window'), Name: 'org.gnome.Terminal' })
 accessible('/window', { Name: 'A window', GetState: () => [2, 0] })
+publish('org.a11y.atspi.DeviceEventController', '/org/a11y/atspi/registry/deviceeventcontroller', {
+  NotifyListenersAsync: ([isUp, key, code, modifiers, time, text]) => void (isUp || tell('typed', text)),
+}, method('NotifyListenersAsync', ['(uinnisb)']))
+publish('org.a11y.Status', '/org/a11y/bus', { IsEnabled: true }, '<property name="IsEnabled" type="b" access="read"/>')
 publish('org.a11y.Bus', '/org/a11y/bus', { GetAddress: () => GLib.getenv('DBUS_SESSION_BUS_ADDRESS') }, method('GetAddress', [], 's'))
 const names = ['org.freedesktop.portal.Desktop', 'org.kde.kglobalaccel', 'org.a11y.Bus', 'org.a11y.atspi.Registry']
 let owned = 0
@@ -198,7 +202,14 @@ it('lets the key of a shortcut be typed at once, although the desktop did not te
   await window.show()
   await until(async () => expect(await window.evaluate('document.hasFocus()')).toBe(true))
   await display.run('xdotool', 'keydown', 'v', 'key', 'e', 'keyup', 'v')
-  await until(async () => expect(await window.evaluate('document.querySelector("input").value')).toBe('ve'))
+  const typed = () => window.evaluate('document.querySelector("input").value')
+  await until(async () => expect(await typed()).toBe('ve'))
+
+  // A screen reader only hears of it: what it answers to comes from the toolkit, which waits.
+  told.length = 0
+  await display.run('xdotool', 'key', 'x', 'Return', 'keydown', 'Insert', 'key', 't', 'keyup', 'Insert')
+  await until(async () => expect(await typed()).toBe('vext'))
+  await until(() => expect(told.map(([, text]) => text)).toEqual(['x', 'Return']))
   await window.destroy()
 })
 

@@ -1,4 +1,4 @@
-import { useEffect, useState, type KeyboardEvent, type RefObject } from 'react'
+import { useEffect, useId, useState, type KeyboardEvent, type RefObject } from 'react'
 import { core } from '../../bridge/vellumate.ts'
 import { IconButton } from '../../ui/button.tsx'
 import { classNames } from '../../ui/class-names.ts'
@@ -62,6 +62,7 @@ export function SearchBar({ value, onChange, inputRef, compact }: SearchBarProps
   // Said only once an arrow key has chosen a card: while somebody types, their own letters are what they want to hear.
   const chosenId = useAppStore(chosenOf)
 
+  const id = useId()
   useTypewriterPlaceholder(inputRef, focused, shown !== '', compact)
 
   function clear() {
@@ -78,10 +79,13 @@ export function SearchBar({ value, onChange, inputRef, compact }: SearchBarProps
   return (
     <div className={classNames('search-bar', compact && 'search-bar-compact')} role="search">
       <SearchIcon size={16} />
+      <label htmlFor={id} className="visually-hidden">
+        Search clips
+      </label>
       <input
         ref={inputRef}
+        id={id}
         type="text"
-        aria-label="Search clips"
         aria-activedescendant={chosenId === null ? undefined : cardElementId(chosenId)}
         autoComplete="off"
         autoCorrect="off"

@@ -25,8 +25,10 @@ async function connect(): Promise<Gio.DBusConnection> {
   return Gio.DBusConnection.new_for_address_sync(address, flags, null, null)
 }
 
+export const accessibilityBus = (): Promise<Gio.DBusConnection> => (connection ??= connect())
+
 async function ask<Answer>(place: Place, face: string, method: string, args: GLib.Variant | null = null) {
-  const bus = await (connection ??= connect())
+  const bus = await accessibilityBus()
   const answer = await bus.call(...place, face, method, args, null, Gio.DBusCallFlags.NONE, ANSWER_MS, null)
   return (answer.recursiveUnpack() as [Answer])[0]
 }

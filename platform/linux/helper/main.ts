@@ -18,6 +18,7 @@ import { menuOperations } from './menus.ts'
 import { openPageContext, spareGraphics } from './page-context.ts'
 import { introduce } from './portal.ts'
 import { releaseShortcuts, shortcutOperations } from './portal-shortcuts.ts'
+import { typePastReaders } from './reader-keys.ts'
 import { isWayland, look, systemPrefersDark, watchScreen } from './screen.ts'
 import { secretOperations } from './secrets.ts'
 import { closeWindows, windowOfView, windowOperations } from './windows.ts'
@@ -87,6 +88,7 @@ core.serve({
   ...secretOperations,
 } satisfies Served<HelperOperations>)
 
+typePastReaders().catch(() => {}) // No screen reader can be here.
 void listen().then(end)
 Gtk.main()
 exit(0)
