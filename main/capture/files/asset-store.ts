@@ -6,7 +6,7 @@ import { Transform, type Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import type { FileTransfer, LocalAsset } from '../../../packages/shared/clip.ts'
 import { withRoom } from '../../core/disk-room.ts'
-import { sha256File } from '../../core/file-hash.ts'
+import { pieceOf, sha256File } from '../../core/file-hash.ts'
 import { isWithin, safeSegment } from '../../core/safe-segment.ts'
 import { shownText } from '../../core/shown-text.ts'
 import {
@@ -357,7 +357,7 @@ export class AssetStore {
       mostBytes: maxLogicalBytes,
       rights: rightsOf(found),
       changedAt: found.mtimeMs,
-      open: () => createReadStream(source, { highWaterMark: CHUNK_BYTES }),
+      open: () => createReadStream(source, { highWaterMark: pieceOf(found.size) }),
     })
     return { kind: 'file', logicalSize: copy.storedSize, ...copy }
   }

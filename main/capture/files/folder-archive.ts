@@ -6,6 +6,7 @@ import { finished, pipeline } from 'node:stream/promises'
 import { getFileNameLowLevel, openPromise, type Entry } from 'yauzl'
 import { ZipFile } from 'yazl'
 import { nameWithReasons } from '../../../packages/shared/files-left-behind.ts'
+import { pieceOf } from '../../core/file-hash.ts'
 import { distinctNames, isWithin } from '../../core/safe-segment.ts'
 import { pathIn, textOfName } from './paths-on-disk.ts'
 
@@ -121,7 +122,7 @@ export function zipArchive({ entries, unreadable }: Pick<Tree, 'entries' | 'unre
       }
       try {
         const file = await open(path)
-        beingRead = file.createReadStream({ highWaterMark: 256 * 1024 })
+        beingRead = file.createReadStream({ highWaterMark: pieceOf(size) })
       } catch (error) {
         if (isForbidden(error)) leftOut.push(name)
         else if (!isGone(error)) throw error
