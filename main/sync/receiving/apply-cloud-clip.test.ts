@@ -5,7 +5,7 @@ import sharp from 'sharp'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { imageDupKeyFromDataUrl } from '../../capture/clipboard/clipboard-signature.ts'
 import { isRecentlySyncedDupKey } from '../../capture/synced-pictures.ts'
-import { SERVER_TIME } from '../../cloud/cloud.ts'
+import { type CloudFields, SERVER_TIME } from '../../cloud/cloud.ts'
 import { setPendingFlags } from '../../core/pending-operations.ts'
 import { pngDataUrl } from '../../core/pictures.ts'
 import { textClip } from '../../../test/library-fixture.ts'
@@ -52,6 +52,18 @@ it('leaves the pin behind that a clip had before it was deleted here and used ag
   const now = Date.now() + 1000
   putClip(cloud, id, { hash, content: 'pinned once', updatedAt: now, use: 'phone 1', usedAt: now })
   await device.enable()
+  await until(() => expect(device.library.getItemByHash(hash)).toMatchObject({ isPinned: false }))
+})
+
+it('takes the pin off that a clip had here, when this device itself has restored it in the account', async () => {
+  await device.enable()
+  const { id, hash } = await device.copy('pinned once')
+  device.library.togglePin(id)
+  const change = (fields: CloudFields) =>
+    cloud.apply([{ kind: 'merge', path: `users/ann/clipboard/${id}`, fields: { ...fields, syncedAt: SERVER_TIME } }])
+  change({ deletedAt: Date.now() })
+  await until(() => expect(device.texts()).toEqual([]))
+  change({ deletedAt: null, use: 'here again', usedAt: SERVER_TIME })
   await until(() => expect(device.library.getItemByHash(hash)).toMatchObject({ isPinned: false }))
 })
 

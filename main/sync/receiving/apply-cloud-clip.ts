@@ -136,7 +136,7 @@ export async function applyCloudClip(
   }
   const here = isOwn ? liveHere(context, clip) : null
   // This device wrote the document last, but another one may have pinned the clip in between.
-  if (here) return isRevived || takeFlags(context, here, clip) !== here ? 'listed' : 'nothing'
+  if (here) return takeFlags(context, here, clip) !== here || isRevived ? 'listed' : 'nothing'
 
   const stored = await storeCloudClip(context, clip)
   if (!stored) return isRevived ? 'listed' : 'nothing'
