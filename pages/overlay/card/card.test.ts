@@ -273,11 +273,10 @@ describe('the preview', () => {
   })
 
   test('names the files that were copied', async () => {
-    const [text, film] = sampleCards(['log', 'video'])
+    const [film] = sampleCards(['video'])
     const files = { ...film!, content: '["/home/ann/table.xlsx","/home/ann/trip.mp4"]', metadata: {} }
-    const { page, close } = await openCards({ clips: [text!, files] })
+    const { page, close } = await openCards({ clips: [files] })
     await page.keyboard.press('Space')
-    await page.keyboard.press('ArrowRight')
     await expect.poll(() => page.locator('.preview-text').innerText()).toBe('table.xlsx\ntrip.mp4')
     await close()
   })

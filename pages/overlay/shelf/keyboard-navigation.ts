@@ -1,5 +1,5 @@
 import { useEffect, useRef } from 'react'
-import { isPreviewableMediaClip } from '../../../packages/shared/clip-media.ts'
+import { fileNamesOf, isPreviewableMediaClip } from '../../../packages/shared/clip-media.ts'
 import { core } from '../../bridge/vellumate.ts'
 import { isOnboarding, isSidebar, useAppStore } from '../../store/app-store.ts'
 import { isLayerOpen } from '../../ui/layers.ts'
@@ -86,8 +86,9 @@ async function preview() {
   const clip = items.find(({ id }) => id === selectedId)
   if (previewOpen) setPreviewOpen(false)
   else if (!clip || clip.metadata.sensitive === true || isCaptureGhost(clip)) return
-  else if (clip.type !== 'file' || isPreviewableMediaClip(clip)) setPreviewOpen(true)
+  else if (clip.type !== 'file' || isPreviewableMediaClip(clip) || fileNamesOf(clip).length > 1) setPreviewOpen(true)
   else {
+    // Only the system knows how to show the contents of any file.
     const answer = await core().clipboard.quickLook(clip.id)
     if (!answer.ok && answer.error) setToast({ message: answer.error, durationMs: 4000 })
   }

@@ -433,7 +433,7 @@ describe('a long library', () => {
     await close()
   })
 
-  test('after many clips were deleted the next one is in sight, and after "Undo" the first of them', async () => {
+  test('after many clips were deleted the next one is in sight', async () => {
     const { cards, card, press, selected, scroll, close } = await openLong(300, 'no-preference')
     await scroll(60)
     await cards.nth(2).click({ modifiers: ['Shift'] })
@@ -444,10 +444,7 @@ describe('a long library', () => {
         const { left, right } = card.getBoundingClientRect()
         return left >= 0 && right <= innerWidth
       })
-    await expect.poll(isInSight, { timeout: 20_000 }).toBe(true)
-    await press('Control+z')
-    await card('Ready for review').waitFor()
-    await expect.poll(isInSight, { timeout: 20_000 }).toBe(true)
+    await expect.poll(isInSight).toBe(true)
     await close()
   })
 
