@@ -337,6 +337,25 @@ test('signing in where sync is not set up says so and keeps what was typed', asy
   await close()
 })
 
+test('a new password is only said to be in force once it is', async () => {
+  const account = { ...SIGNED_OUT_STATE, userId: 'ann', hasPasswordAuth: true }
+  const { page, close } = await open('change-password', {
+    'sync:getState': () => account,
+    'account:changePassword': (current) =>
+      current === 'old one' ? { ok: true } : { ok: false, error: "That isn't your current password." },
+  })
+  await page.getByLabel('New password', { exact: true }).fill('new one')
+  await page.getByLabel('Confirm new password').fill('new one')
+  const current = page.getByLabel('Current password')
+  await current.fill('wrong one')
+  await current.press('Enter')
+  await page.getByRole('alert').filter({ hasText: "That isn't your current password." }).waitFor()
+  await current.fill('old one')
+  await current.press('Enter')
+  await page.getByText('Your password is changed.').waitFor()
+  await close()
+})
+
 test('the focus goes on from a control that goes, and stays in a question; only the open tab counts as selected', async () => {
   const signedIn = { ...SIGNED_OUT_STATE, userId: 'ann', email: 'ann@example.com' }
   const { page, push, button, close } = await open('sign-out', { 'sync:getState': () => signedIn })

@@ -1,9 +1,9 @@
 import { useId, useState, type FormEvent } from 'react'
 import { core } from '../../bridge/vellumate.ts'
+import { useAppStore } from '../../store/app-store.ts'
 import { Button } from '../../ui/button.tsx'
 import { FormError } from '../../ui/form-error.tsx'
 import { Field, Input } from '../../ui/text-field.tsx'
-import { useModel } from '../model/settings-model.ts'
 import { rowCopy, type SettingDialogProps } from './setting-dialog.ts'
 import { SettingsDialog } from './settings-dialog.tsx'
 import { fieldOfAuthError, friendlyAuthError } from '../../ui/signing-in.ts'
@@ -13,7 +13,7 @@ const ITEM = 'account.changePassword'
 const FAILED = 'Could not change your password.'
 
 export function ChangePasswordDialog({ open, onClose }: SettingDialogProps) {
-  const { setStatus } = useModel()
+  const setToast = useAppStore((state) => state.setToast)
   const form = useId()
   const [current, setCurrent] = useState('')
   const [next, setNext] = useState('')
@@ -31,7 +31,7 @@ export function ChangePasswordDialog({ open, onClose }: SettingDialogProps) {
     try {
       const answer = await core().account.changePassword(current, next)
       if (answer.ok) {
-        setStatus(ITEM, { state: 'saved', at: Date.now() })
+        setToast({ message: 'Your password is changed.' })
         onClose()
       } else setError(friendlyAuthError(answer.error, FAILED))
     } catch (reason) {

@@ -24,7 +24,7 @@ export const ENCRYPTION_ITEMS: readonly ItemDef[] = [
         learnMore:
           "While this is off, Vellumate's servers can read your synced clips. Once it is on, your clips are encrypted on your device before they sync, those in the cloud included.",
       },
-      locked: { subtitle: 'Unlock this device to read your synced clips', value: 'Locked' },
+      locked: { subtitle: "This device can't read your synced clips yet", value: 'Locked' },
       unlocked: { subtitle: 'Your clips are encrypted before they leave your devices', value: 'On' },
       'password-only': { subtitle: 'Verify this device to manage your recovery code', value: 'On' },
     },
