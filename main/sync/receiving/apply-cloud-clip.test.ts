@@ -106,11 +106,8 @@ it('formats a clip as its newest copy is, also when another device pins it witho
   await device.enable()
   await other.enable()
   const copy = async (html?: string) => {
-    const clip = device.library.upsertItem(textClip('Download', { metadata: { html } }))
-    if (html) device.library.mergeItemMetadata(clip.id, { html })
-    device.on(() => device.context.push.noteCopy(clip))
-    await device.on(() => device.context.push.pushItem(device.library.getItem(clip.id)!))
-    return clip.hash
+    const { hash } = await device.copy('Download', { metadata: { html } })
+    return hash
   }
   const hash = await copy('<a href="one">')
   const htmlOf = ({ library }: typeof device) => library.getItemByHash(hash)?.metadata.html
