@@ -1,6 +1,7 @@
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { mkdirSync, readdirSync, readFileSync, truncateSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { freeBytes } from '../core/whole-files.ts'
 import { until } from '../../test/until.ts'
 import { PIXEL, textClip } from '../../test/library-fixture.ts'
 import { startCore, type TestCore } from '../../test/handler-fixture.ts'
@@ -64,6 +65,11 @@ it('asks before a download, and takes no for an answer', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {})
   const lost = await core.ask('clipboard:downloadFile', fileClip('/gone/b.txt'), { skipConfirm: true })
   expect(lost).toMatchObject({ ok: false, error: expect.stringContaining('original source is missing') })
+
+  const film = write('films/film.mp4')
+  truncateSync(film, 2 * freeBytes(home))
+  const tooLarge = await core.ask('clipboard:downloadFile', fileClip(dirname(film)), { skipConfirm: true })
+  expect(tooLarge).toMatchObject({ ok: false, error: expect.stringContaining('not enough space') })
 })
 
 it('looks at a program without starting it', async () => {

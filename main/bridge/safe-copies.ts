@@ -1,5 +1,6 @@
-import { cp, lstat } from 'node:fs/promises'
+import { cp, lstat, mkdir, readdir } from 'node:fs/promises'
 import { basename, dirname, extname, join } from 'node:path'
+import { withRoom } from '../core/disk-room.ts'
 import { makeWhole } from '../core/whole-files.ts'
 
 const isThere = (path: string) =>
@@ -17,9 +18,20 @@ async function freePath(folder: string, name: string): Promise<string> {
   return path
 }
 
+async function sizeOf(path: string): Promise<number> {
+  const found = await lstat(path)
+  if (!found.isDirectory()) return found.size
+  let size = 0
+  for (const name of await readdir(path)) size += await sizeOf(join(path, name))
+  return size
+}
+
 /** Copies a file or a whole folder to a path that is free or may be replaced; it is there whole or not at all. */
 export async function copyTo(source: string, path: string): Promise<string> {
-  await makeWhole(path, (unfinished) => cp(source, unfinished, { recursive: true, verbatimSymlinks: true }))
+  await mkdir(dirname(path), { recursive: true })
+  await withRoom(dirname(path), await sizeOf(source), () =>
+    makeWhole(path, (unfinished) => cp(source, unfinished, { recursive: true, verbatimSymlinks: true })),
+  )
   return path
 }
 
