@@ -94,6 +94,8 @@ test('the guide comes once to who has signed in, with a new code at each showing
   await page.getByRole('dialog', { name: 'Save your recovery code' }).waitFor()
   await page.getByRole('button', { name: 'Send feedback' }).waitFor()
   expect(await page.getByRole('dialog').count()).toBe(1)
+  await push('sync:state', { ...ACCOUNT, e2ee: 'locked' })
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
   await push('sync:state', ACCOUNT)
   await page.getByRole('img', { name: 'Pairing QR code' }).waitFor()
   await page.keyboard.press('Escape')

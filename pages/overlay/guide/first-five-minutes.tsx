@@ -111,8 +111,8 @@ function Guide({ isDue }: { isDue: boolean }) {
 /** Takes a user who has signed in from this computer to their other devices, once. */
 export function FirstFiveMinutes() {
   const sync = useSyncState()
-  // A new recovery code is to be written down first.
-  const isReady = Boolean(sync?.userId) && !sync?.e2eeRecoveryCode
+  // A new recovery code is to be written down first, and a device without the account's key to get it.
+  const isReady = Boolean(sync?.userId) && !sync?.e2eeRecoveryCode && sync?.e2ee !== 'locked'
   // The first sign-in is noted a moment after the account is there, and brings its own questions before this.
   const isDue = useAppStore(({ settings }) =>
     Boolean(isReady && settings?.hasSignedIn && settings.hasOnboarded && !settings.postSubscribeGuideShown),
