@@ -20,13 +20,21 @@ export const holdsClip = ({ content, storagePath, preview, title, enc }: CloudCl
   Boolean(content || storagePath || preview || title || enc?.content || enc?.preview)
 
 /** What stays of a deleted clip's document once its content is erased. */
-export const markOfDeletion = ({ id, hash, deletedAt, use, usedAt }: CloudClipboardDocument): CloudFields => ({
+export const markOfDeletion = ({
+  id,
+  hash,
+  deletedAt,
+  use,
+  usedAt,
+  flagChanges,
+}: CloudClipboardDocument): CloudFields => ({
   id,
   hash,
   deviceId: getDeviceId(),
   deletedAt,
   use,
   usedAt,
+  flagChanges,
   updatedAt: deletedAt,
   syncedAt: SERVER_TIME,
 })
