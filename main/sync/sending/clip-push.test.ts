@@ -104,6 +104,11 @@ it('follows a write with what changed meanwhile, but not with a clip that was de
   a.library.softDeleteItem(clip.id)
   await Promise.all([another, a.pushNow(clip)])
   expect(writes()).toBe(3)
+  const mistake = a.copy('copied by mistake')
+  const sent = a.pushNow(mistake)
+  a.library.softDeleteItem(mistake.id)
+  await sent
+  expect(a.wasHandedOff()).toBe(false)
   expect(a.pending()).toEqual([])
 })
 

@@ -141,7 +141,8 @@ export function createClipWrite(context: SyncContext, reservations: Reservations
     await mergeClipboardDoc(cloud.documents, uid, place.clipId, fields)
     forgetNews(uid, given, news)
 
-    const canBePasted = clip.type !== 'file' || readFileAssets(clip.metadata).length > 0
+    // The user may have deleted it since.
+    const canBePasted = library.isLive(given.id) && (clip.type !== 'file' || readFileAssets(clip.metadata).length > 0)
     // The clip itself is dated after all others, also after those of a clock that goes ahead.
     const copiedAt = news.copiedAt || contentEventAt
     await context.handoff
