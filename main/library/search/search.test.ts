@@ -256,6 +256,9 @@ describe('smart search', () => {
     copied('in the notes', 3)
     expect(meant('in mousepad').toSorted()).toEqual(['in mousepad', 'inside', 'outside'])
     expect(meant('in the')).toEqual(['in the notes'])
+    for (const text of ['what came from a friend, and a report', 'the report'])
+      library.upsertItem(textClip(text, { sourceApp: 'Discord' }))
+    expect(meant('report from discord')[0]).toBe('the report')
 
     const code = { provenance: { kind: 'code' as const } }
     copied('import a from code', 1, code)

@@ -143,16 +143,15 @@ interface Asked {
   now: number
 }
 
-/** Before all else, the clips that hold every typed word. */
+/** The clips that hold every typed word are there whatever else it may mean. */
 function rankWords(store: Store, asked: Asked): ClipboardListItem[] {
   const { scope, parsed, limit, now } = asked
   const literal = parsed.hasStructuredHints ? search(store, scope, limit) : []
   const { clips, areMatches } = findMeant(store, asked)
+  // Together, or a clip that happens to say "from" would stand before the better ones.
+  if (areMatches) return rankMatches(distinct([...literal, ...clips]), scope.query, now)
   const meant = rankClipboardItems(clips, parsed.words, undefined, now)
-  return distinct([
-    ...rankMatches(literal, scope.query, now),
-    ...(areMatches ? rankMatches(clips, parsed.words, now) : meant.length > 0 ? meant : newestFirst(clips)),
-  ])
+  return distinct([...rankMatches(literal, scope.query, now), ...(meant.length > 0 ? meant : newestFirst(clips))])
 }
 
 const distinct = (clips: readonly ClipboardListItem[]) => [...new Map(clips.map((clip) => [clip.id, clip])).values()]
