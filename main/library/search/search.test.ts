@@ -256,8 +256,8 @@ describe('smart search', () => {
     copied('in the notes', 3)
     expect(meant('in mousepad').toSorted()).toEqual(['in mousepad', 'inside', 'outside'])
     expect(meant('in the')).toEqual(['in the notes'])
-    for (const text of ['what came from a friend, and a report', 'the report'])
-      library.upsertItem(textClip(text, { sourceApp: 'Discord' }))
+    copied('what came from a friend, and a report', 3, { sourceApp: 'Discord' })
+    copied('the report', 2, { sourceApp: 'Discord' })
     expect(meant('report from discord')[0]).toBe('the report')
 
     const code = { provenance: { kind: 'code' as const } }
