@@ -10,6 +10,7 @@ import { eraseFilesWithClips } from '../../capture/file-transfers.ts'
 import { ScreenRecordingWatcher, ScreenshotWatcher, wasJustCopied } from '../../capture/folder-watchers.ts'
 import { setWindowLookup } from '../../capture/sources/foreground-linux.ts'
 import { SharedClipboard } from '../../capture/clipboard/shared-clipboard.ts'
+import { isAccountKept } from '../../core/stored-sign-in.ts'
 import { aiComplete } from '../../library/ai/ai-complete.ts'
 import type { ClipboardDatabase } from '../../library/clipboard-database.ts'
 import { EmbeddingService } from '../../library/search/embedding-service.ts'
@@ -52,10 +53,14 @@ export function createServices(desktop: Desktop, bridge: Bridge, library: Clipbo
   eraseFilesWithClips({ database: library, assetStore: assets })
   const clipboard = new SharedClipboard(desktop.clipboard)
   setWindowLookup(() => desktop.screen.activeWindow())
+  /** What is copied without an account is not sent either when somebody signs in later. */
+  const laterIn = (queue: typeof imageCaptioner | typeof searchContextEnricher) => (id: string) => {
+    if (isAccountKept()) queue.enqueue(id)
+  }
   const cloud = {
     aiComplete,
-    captionLater: (id: string) => imageCaptioner.enqueue(id),
-    searchContextLater: (id: string) => searchContextEnricher.enqueue(id),
+    captionLater: laterIn(imageCaptioner),
+    searchContextLater: laterIn(searchContextEnricher),
   }
   const monitor = new ClipboardMonitor({ database: library, clipboard, assetStore: assets, cloud })
   const syncEngine = isBackendConfigured

@@ -15,7 +15,9 @@ import { until } from '../../../test/until.ts'
 import { setCrashReportingEnabled } from '../../core/crash-reporting.ts'
 import { dataUrlBytes } from '../../core/pictures.ts'
 import { getSettings, howSettingsWereFound, updateSettings } from '../../core/settings-store.ts'
+import { isAccountKept } from '../../core/stored-sign-in.ts'
 import { imageCaptioner } from '../../library/ai/image-captioner.ts'
+import { searchContextEnricher } from '../../library/ai/search-context-enricher.ts'
 import { ClipboardDatabase } from '../../library/clipboard-database.ts'
 import { startBackupSchedule } from '../../library/upkeep/backups.ts'
 import type * as accountless from '../../sync/accountless-sync.ts'
@@ -26,6 +28,7 @@ const account = vi.hoisted(() => ({ restoreAccount: vi.fn(async () => {}), conne
 const startUpdateChecker = vi.hoisted(() => vi.fn())
 vi.mock('../../core/crash-reporting.ts', { spy: true })
 vi.mock('../../core/settings-store.ts', { spy: true })
+vi.mock('../../core/stored-sign-in.ts', { spy: true })
 vi.mock('../../library/upkeep/backups.ts', { spy: true })
 vi.mock('../../sync/accountless-sync.ts', async (original) => {
   const { createAccountlessSync } = await original<typeof accountless>()
@@ -96,13 +99,20 @@ it('does what the user has chosen: history, updates, capture and AI, and what is
   })
   vi.mocked(howSettingsWereFound).mockReturnValueOnce('kept')
   startUpdateChecker.mockClear()
-  const caption = vi.spyOn(imageCaptioner, 'enqueue')
+  const [caption, context] = [vi.spyOn(imageCaptioner, 'enqueue'), vi.spyOn(searchContextEnricher, 'enqueue')]
   const { desktop, library } = await start()
   await until(() => expect(library.getAllItems()).toHaveLength(1))
   expect(startUpdateChecker).not.toHaveBeenCalled()
 
+  const keep = () => until(() => desktop.menus.pickTray('Keep current clipboard'))
+  vi.mocked(isAccountKept).mockClear().mockReturnValue(false)
+  desktop.clipboard.copy({ text: 'copied without an account' })
+  await keep()
+  await until(() => expect(isAccountKept).toHaveBeenCalled())
+  expect(context).not.toHaveBeenCalled()
+  vi.mocked(isAccountKept).mockReturnValue(true)
   desktop.clipboard.copy({ image: dataUrlBytes(PIXEL)! })
-  await until(() => desktop.menus.pickTray('Keep current clipboard'))
+  await keep()
   await until(() => expect(library.getAllItems()[0]!.type).toBe('image'))
   await until(() => expect(caption).toHaveBeenCalledWith(library.getAllItems()[0]!.id))
 
