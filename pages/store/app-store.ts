@@ -202,7 +202,12 @@ export const useAppStore = create<AppStoreState>()((set) => ({
     }),
 
   setCollections: (collections) => set({ collections }),
-  setChosenId: (chosenId) => set({ chosenId }),
+  // One marked clip is no more than the chosen one: whoever goes on to another means that.
+  setChosenId: (chosenId) =>
+    set(({ selectedIds }) => ({
+      chosenId,
+      selectedIds: chosenId && selectedIds.size === 1 && !selectedIds.has(chosenId) ? new Set() : selectedIds,
+    })),
   setSelectedCollectionId: (selectedCollectionId) => set({ selectedCollectionId }),
   setSearchQuery: (searchQuery) => set({ searchQuery }),
   setDeviceFilter: (deviceFilter) => set({ deviceFilter }),

@@ -45,3 +45,13 @@ test('what arrives is selected until the user has chosen a clip', () => {
   const after = (chosenId: string | null) => selectedIdOf({ ...shelf, chosenId, items: [arrived, ...shelf.items] })
   expect([after(null), after('clip-2')]).toEqual(['new', 'clip-2'])
 })
+
+test('whoever goes on from a single marked clip leaves its mark behind, but not those of several', () => {
+  const { getState, setState } = useAppStore
+  const marksAfter = (...ids: string[]) => {
+    setState({ ...shelf, selectedIds: new Set(ids) })
+    getState().setChosenId('clip-4')
+    return [...getState().selectedIds]
+  }
+  expect([marksAfter('clip-3'), marksAfter('clip-2', 'clip-3')]).toEqual([[], ['clip-2', 'clip-3']])
+})
