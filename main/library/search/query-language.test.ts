@@ -41,6 +41,8 @@ describe('time phrases', () => {
     ['yesterday or 3 days ago', wednesday, days(8, 10)],
     ['99999999999999 days ago', wednesday, null],
     ['weekly report', wednesday, null],
+    ['monday.com', wednesday, null],
+    ['notes-from-today.md', wednesday, null],
     ['', wednesday, null],
   ])('%s', (query, now, range) => {
     expect(rangeOf(query, now)).toEqual(range)

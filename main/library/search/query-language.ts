@@ -102,9 +102,15 @@ const TIMES: readonly [phrase: string, range: (phrase: string, now: number) => T
   ['last\\s+month', (_, now) => ({ startMs: daysLater(now, -60), endMs: daysLater(now, -30) })],
 ]
 
-/** A time phrase with the little words that tie it to the others: "from the last week", "yesterday's". */
+/**
+ * A time phrase with the little words that tie it to the others: "from the last week", "yesterday's". It stands on its own:
+ * "monday.com" is no day.
+ */
 const timePattern = (phrase: string) =>
-  new RegExp(`\\b(?:(?:and|at|by|during|from|in|of|on|or|to)\\s+)?(?:the\\s+)?(${phrase})\\b(?:['’]s\\b)?`, 'gi')
+  new RegExp(
+    `(?<![^\\s"“(])(?:(?:and|at|by|during|from|in|of|on|or|to)\\s+)?(?:the\\s+)?(${phrase})(?:['’]s)?(?=[.,;!?")”]*(?:\\s|$))`,
+    'gi',
+  )
 
 const TIME_PATTERNS = TIMES.map(([phrase, range]) => [timePattern(phrase), range] as const)
 
