@@ -125,7 +125,11 @@ function unregister(accelerators: readonly string[]): void {
 }
 
 /** For the end of the program, which this process may outlive by a moment. */
-export const releaseShortcuts = async () => session && portal.close(session)
+export async function releaseShortcuts(): Promise<void> {
+  const open = session
+  session = undefined
+  if (open) await portal.close(open)
+}
 
 /** Under Wayland only the desktop itself can lend keys. */
 export const shortcutOperations = {
