@@ -143,6 +143,7 @@ describe('the user’s rules', () => {
     await monitor.captureNow()
     await monitor.captureNow()
     expect(stored()).toEqual(['before'])
+    expect(clipboard.seen.isLastClipThere).toBe(true)
     monitor.setCapturePolicy({ pausedUntil: -1 })
     await monitor.keepCurrent()
     expect(stored()).toEqual(['in the pause', 'before'])
@@ -403,17 +404,37 @@ describe('what is no new copy', () => {
     })
   })
 
-  it('leaves no trace of what the user’s rules refuse', async () => {
+  it.each<[string, refuse: () => Promise<unknown>]>([
+    [
+      'during a pause',
+      async () => {
+        monitor.setCapturePolicy({ pausedUntil: -1 })
+        await copy('1234')
+      },
+    ],
+    [
+      'from an excluded program',
+      async () => {
+        await settled()
+        monitor.setIgnoredApps(['Vault'])
+        source = { ...EDITOR, appName: 'Vault' }
+        await copy('1234')
+        await until(() => expect(database.countRecentlyDeleted()).toBe(1))
+      },
+    ],
+  ])('is what was copied %s, at the next start, of which no hash is left', async (_, refuse) => {
     await copy('kept')
-    const record = () => readFileSync(join(folder, 'Vellumate/last-clipboard.json'), 'utf8')
-    const before = record()
-    monitor.setCapturePolicy({ pausedUntil: -1 })
-    await copy('1234')
-    monitor.setCapturePolicy({ pausedUntil: 0, mode: 'manual' })
-    await monitor.captureNow()
-    await copy('5678')
-    await copy('5678')
-    expect(record()).toBe(before)
+    await refuse()
+    source = EDITOR
+    for (let start = 0; start < 2; start++) {
+      expect(readFileSync(join(folder, 'Vellumate/last-clipboard.json'), 'utf8')).toContain('"hashes": []')
+      monitor.stop()
+      newMonitor().start()
+      await monitor.captureNow()
+      expect(stored()).toEqual(['kept'])
+    }
+    await copy('new')
+    expect(stored()).toEqual(['new', 'kept'])
   })
 
   it('is an older clip that the desktop puts back when the program behind a newer one ends', async () => {

@@ -24,7 +24,7 @@ import {
   type Lookups,
   type StoredCapture,
 } from './capture-enrichment.ts'
-import { findLeftOver, forgetLast, rememberLast } from './clipboard/last-clipboard.ts'
+import { findLeftOver, rememberLast, rememberRefusal } from './clipboard/last-clipboard.ts'
 import { clipIdentityHash, computePollSignature, type PollSignature } from './clipboard/clipboard-signature.ts'
 import { analyseText, describeCopy, isSensitiveCopy } from './describe-copy.ts'
 import { captureFileFromDisk } from './file-from-disk.ts'
@@ -126,7 +126,7 @@ export class ClipboardMonitor {
       isOver: () => this.#isOver,
       noteWithdrawn: (hash) => {
         this.#withdrawn = hash
-        forgetLast()
+        rememberRefusal()
       },
       tell: (name, ...args) => {
         try {
@@ -330,6 +330,7 @@ export class ClipboardMonitor {
     if (!isKeep && isCapturePaused(this.#rules.capturePausedUntil, now)) {
       this.#needsPrimeOnResume = true
       if (port.serial !== null && port.serial !== seen.lastSerial) {
+        if (port.serial !== this.#origin?.serial) rememberRefusal()
         void this.#originOf(port.serial)
         tell('onNotKept')
       }
@@ -434,9 +435,7 @@ export class ClipboardMonitor {
     await nextTurn()
 
     const leftOver = findLeftOver(database, clip, { formats: snapshot.formats, isFirstRead })
-    const isDeleted = isFirstRead && database.hasOnlyDeletedItemWithHash(database.hashOf(clip))
-    const compared = await this.#compare(clip, snapshot, now)
-    const copied = { ...compared, rest, now, isKeep, isLeftOver: leftOver !== null || isDeleted }
+    const copied = { ...(await this.#compare(clip, snapshot, now)), rest, now, isKeep, isLeftOver: leftOver !== null }
     const judge = () => judgeCopy(copied, seen, this.#rules)
     const prepared = life === this.#life && judge() === 'store' ? await database.prepareCopy(clip) : null
     const found = prepared ? analyseText(clip) : {}
@@ -449,7 +448,8 @@ export class ClipboardMonitor {
     const ownWrite = countsAsOwnWrite(verdict, seen)
     const isStored = !prepared || verdict !== 'store' || this.#store(prepared, copied, snapshot, found)
     if (verdict === 'not-a-copy' && leftOver?.clipId) tell('onStillThere', leftOver.clipId)
-    if (verdict === 'store' || leftOver) rememberLast(clip)
+    if (verdict === 'store' || leftOver?.clipId) rememberLast(clip)
+    else if (verdict === 'unwanted') rememberRefusal()
     seen.rememberLastClip(clip, ownWrite, snapshot)
     seen.lastPollRest = rest
     return isStored ? verdict : 'disk-full'

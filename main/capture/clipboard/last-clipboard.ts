@@ -8,9 +8,17 @@ import type { ClipboardDatabase } from '../../library/clipboard-database.ts'
 import { storedPaths } from '../files/file-clips.ts'
 import { toPlainText } from './html-text.ts'
 
-const last = new PersistedStore<{ salt: string; hashes: string[]; clipId: string | null }>(
+interface LastClipboard {
+  salt: string
+  hashes: string[]
+  clipId: string | null
+  /** The user's rules kept it out of the library. Of a short secret, not even a hash is noted: it could be guessed. */
+  isRefused: boolean
+}
+
+const last = new PersistedStore<LastClipboard>(
   'last-clipboard',
-  { salt: '', hashes: [], clipId: null },
+  { salt: '', hashes: [], clipId: null, isRefused: false },
   { isLasting: false },
 )
 
@@ -30,7 +38,7 @@ function restOf(copy: Copy): string {
 
 const saltedHash = (copy: Copy, salt: string) => createHmac('sha256', salt).update(restOf(copy)).digest('hex')
 
-function note(facts: Partial<typeof last.defaults>): void {
+function note(facts: Partial<LastClipboard>): void {
   try {
     last.update(facts)
   } catch (error) {
@@ -42,11 +50,11 @@ function note(facts: Partial<typeof last.defaults>): void {
 export function rememberLast(copy: Copy, { isComing = false } = {}): void {
   const { salt, hashes } = last.read()
   const kept = salt || randomBytes(16).toString('hex')
-  note({ salt: kept, hashes: [saltedHash(copy, kept), ...(isComing ? hashes.slice(0, 1) : [])] })
+  const before = isComing ? hashes.slice(0, 1) : []
+  note({ salt: kept, hashes: [saltedHash(copy, kept), ...before], isRefused: false })
 }
 
-/** A short secret that the user's rules refuse could be guessed from its hash. */
-export const forgetLast = () => note({ hashes: [] })
+export const rememberRefusal = () => note({ hashes: [], clipId: null, isRefused: true })
 
 export const rememberClipId = (clipId: string | null) => note({ clipId })
 
@@ -56,20 +64,22 @@ const PUT_BACK = 'application/x-kde-onlyReplaceEmpty'
 const LOOKED_BACK = 20
 
 /**
- * For what lies there without having been copied now, the id of its clip, if it is one; else null. Where no record tells,
- * as after a secret or at the first start of this version, the library's newest clips do.
+ * For what lies there without having been copied now, the id of its clip, if it is one; else null. At the first start of
+ * this version there is no record, and the library's newest clips tell.
  */
 export function findLeftOver(
-  library: Pick<ClipboardDatabase, 'getAllItems'>,
-  copy: Copy,
+  library: Pick<ClipboardDatabase, 'getAllItems' | 'hasOnlyDeletedItemWithHash' | 'hashOf'>,
+  copy: CapturedClip,
   { formats, isFirstRead }: { formats: readonly string[]; isFirstRead: boolean },
 ): { clipId: string | null } | null {
   const isPutBack = formats.includes(PUT_BACK)
   if (!isFirstRead && !isPutBack) return null
-  const { salt, hashes, clipId } = last.read()
-  if (isFirstRead && hashes.includes(saltedHash(copy, salt))) return { clipId }
+  const { salt, hashes, clipId, isRefused } = last.read()
+  // Its source, for which it may have been refused, is no longer known.
+  if (isFirstRead && (isRefused || hashes.includes(saltedHash(copy, salt)))) return { clipId }
   if (!isPutBack && hashes.length > 0) return null
   const rest = restOf(copy)
   const clip = library.getAllItems(LOOKED_BACK).find((one) => restOf(one) === rest)
-  return clip || isPutBack ? { clipId: clip?.id ?? null } : null
+  const isKnown = clip || isPutBack || library.hasOnlyDeletedItemWithHash(library.hashOf(copy))
+  return isKnown ? { clipId: clip?.id ?? null } : null
 }

@@ -78,9 +78,8 @@ export class SharedClipboard {
       }
       const known = clip ?? written
       if (known) seen.rememberLastClip(known, true, snapshot)
-      // Anything else may be a secret that was copied during a pause.
-      if (known && written) rememberLast(known)
       else seen.isLastClipThere = false
+      if (known && written) rememberLast(known)
       if (snapshot) {
         const signature = computePollSignature(snapshot, this.tools.platform, seen.imageFingerprintCache)
         seen.rememberPoll(signature, snapshot.serial)
