@@ -45,8 +45,11 @@ export interface Keyboard extends EventSource<{ keydown: [key: HookedKey]; mouse
    * Null where keys cannot be held.
    */
   hold(): Promise<HeldKeyboard | null>
-  /** Resolves when `keydown` has told of all keys that programs saw before these were held; false where nobody knows. */
-  hasToldAll(): Promise<boolean>
+  /**
+   * Resolves when `keydown` has told of all keys that programs saw before these were held: with the number of those told
+   * of last that they did not see. Null where nobody knows.
+   */
+  countUnseen(): Promise<number | null>
   /** The names of the window that gets the keys, in quotation marks; undefined where the desktop tells nobody. */
   windowInFront(): Promise<string | undefined>
   /**

@@ -273,7 +273,7 @@ it('holds keys back and passes them on, whatever the program in front, the finge
   await display.run('xdotool', 'type', 'ab')
   await until(() => expect(field.text()).toBe('ab'))
   const held = await desktop.keyboard.hold()
-  expect([await desktop.keyboard.hasToldAll(), typed]).toEqual([true, ['a', 'b']])
+  expect([await desktop.keyboard.countUnseen(), typed]).toEqual([0, ['a', 'b']])
   await display.run('xdotool', 'keydown', 'shift', 'key', 'c', 'keyup', 'shift', 'keydown', 'd', 'keydown', 'shift')
   expect(field.text()).toBe('ab')
   await desktop.clipboard.write({ text: 'pasted ' })

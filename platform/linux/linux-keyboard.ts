@@ -77,9 +77,12 @@ export class LinuxKeyboard extends Emitter<{ keydown: [key: HookedKey]; mousedow
     return held
   }
 
-  async hasToldAll(): Promise<boolean> {
-    if (this.#isHeld || !this.#isHooked) return this.#isHeld
-    return Promise.race([new Promise<true>((tell) => (this.#onMark = () => tell(true))), wait(MARK_MS, false)])
+  async countUnseen(): Promise<number | null> {
+    if (!this.#isHooked) return null
+    const told = this.#isHeld || new Promise<void>((resolve) => (this.#onMark = resolve))
+    const server = await this.server()
+    const [unseen] = await Promise.race([Promise.all([server.unseen, told]), wait(MARK_MS, [null])])
+    return unseen
   }
 
   async windowInFront(): Promise<string | undefined> {

@@ -66,6 +66,9 @@ export class X11Keyboard {
   /** Those who need the keyboard held. */
   readonly #holders = new Set<object>()
   #passingOn: Promise<void> | undefined
+  /** How many keys had come here before the mark: who listens to all keys was told of them, but no program has seen them. */
+  unseen = Promise.resolve(0)
+  #onMark = (_unseen: number) => {}
   /** What was pressed while the keyboard was held; no program has seen any of it. */
   #heldBack: PressedKey[] = []
   /** The requests between which the keyboard was free last: what is told with their numbers was pressed then. */
@@ -109,7 +112,9 @@ export class X11Keyboard {
       this.#letGo.add(event.keycode)
       this.#lastRelease = event
     }
-    if (event.name !== 'KeyPress' || event.keycode >= PASSED_ON_MARK) return
+    if (event.name !== 'KeyPress') return
+    if (event.keycode === HELD_MARK) this.#onMark(this.#heldBack.length)
+    if (event.keycode >= PASSED_ON_MARK) return
     const wasFree = event.seq >= this.#freeFrom && event.seq < this.#freeUntil
     if (wasFree) return this.#shortcutPressed(event)
     const isRepeated = event.keycode === this.#lastRelease?.keycode && event.time === this.#lastRelease.time
@@ -179,6 +184,7 @@ export class X11Keyboard {
   async #take(): Promise<boolean> {
     const status = this.#grab()
     this.#client.AllowEvents(ASYNC_KEYBOARD, CURRENT_TIME)
+    this.unseen = new Promise((resolve) => (this.#onMark = resolve))
     this.#mark(HELD_MARK)
     this.#client.flush()
     return (await status) === 0

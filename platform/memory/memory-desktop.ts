@@ -163,7 +163,7 @@ class MemoryKeyboard extends Emitter<{ keydown: [key: HookedKey]; mousedown: [] 
   modifiersHeld = () => this.calls.run('keyboard.modifiersHeld', [], () => this.modifiers)
   hold = async () => null
   hasReturned = () => this.calls.run('keyboard.hasReturned', [], () => this.returned)
-  hasToldAll = async () => false
+  countUnseen = async () => null
   windowInFront = async () => this.inFront
   pressPaste = (keys: PasteKeys, erased?: number) =>
     this.calls.run('keyboard.pressPaste', [keys, erased], () => this.pastes)

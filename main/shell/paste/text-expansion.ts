@@ -57,8 +57,9 @@ export function createTextExpansion(deps: TextExpansionDeps) {
 
   /** Puts the snippet in the place of its trigger and of what was typed behind it, which it brings along. */
   async function replaceTrigger(trigger: string, text: string): Promise<void> {
-    const isHeld = await keyboard.hasToldAll()
-    const behind = isHeld ? textOfKeys(typedOn) : ''
+    const unseen = await keyboard.countUnseen()
+    const isHeld = unseen !== null
+    const behind = isHeld ? textOfKeys(typedOn.slice(0, typedOn.length - unseen)) : ''
     if (behind === null) return
     await writeToClipboard(deps.clipboard, { type: 'text', content: text + behind }, { plainTextOnly: true })
     isDeaf = !isHeld
