@@ -64,7 +64,7 @@ test('signs in once however often it is pressed, says why it failed, and is sile
 })
 
 test('switches sync, and offers to send the history again only while it is on', async () => {
-  const { page, core, button, close } = await openShelf({
+  const { page, core, push, button, close } = await openShelf({
     settings: { cloudSyncEnabled: false },
     answers: {
       'sync:getState': () => ({ ...ACCOUNT, status: 'error', error: 'No connection.' }),
@@ -78,6 +78,10 @@ test('switches sync, and offers to send the history again only while it is on', 
   await button('Re-sync').click()
   await expect.poll(() => core.callsOf('sync:resync')).toHaveLength(1)
   expect(core.callsOf('settings:update')).toEqual([[{ cloudSyncEnabled: true }]])
+  // Trying again brings no key.
+  await push('sync:state', { ...ACCOUNT, status: 'error', error: 'Encryption is locked.', e2ee: 'locked' })
+  await button('Unlock…').click()
+  await expect.poll(() => core.callsOf('settings:openWindow')).toEqual([[expect.stringContaining('unlock')]])
   await close()
 })
 

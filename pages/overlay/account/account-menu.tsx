@@ -10,6 +10,7 @@ import { FormError } from '../../ui/form-error.tsx'
 import { GoogleIcon } from '../../ui/google-icon.tsx'
 import { ChevronDownIcon, CloudIcon, RefreshIcon, SettingsIcon, SignOutIcon, UserIcon } from '../../ui/icons.tsx'
 import { InviteSharePanel } from '../../ui/invite-share-panel.tsx'
+import { openSettings } from '../../ui/open-settings.ts'
 import { OrDivider } from '../../ui/or-divider.tsx'
 import { Popover } from '../../ui/popover.tsx'
 import { fieldOfAuthError, useSigningIn, type SignInMode } from '../../ui/signing-in.ts'
@@ -200,9 +201,19 @@ function SignedIn({ sync, onOpenSettings }: { sync: SyncState; onOpenSettings: (
       {status === 'error' && error && (
         <div className="account-problem" role="alert">
           {error}
-          <button type="button" className="text-link" onClick={() => attempt(() => core().sync.resync())}>
-            Retry sync
-          </button>
+          {sync.e2ee === 'locked' ? (
+            <button
+              type="button"
+              className="text-link"
+              onClick={() => openSettings({ item: sync.e2eeBlocked ? 'encryption.status' : 'encryption.unlock' })}
+            >
+              {sync.e2eeBlocked ? 'Review…' : 'Unlock…'}
+            </button>
+          ) : (
+            <button type="button" className="text-link" onClick={() => attempt(() => core().sync.resync())}>
+              Retry sync
+            </button>
+          )}
         </div>
       )}
       <SyncToggleRow
