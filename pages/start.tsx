@@ -3,6 +3,7 @@ import { getVellumateAPI, reportRendererError } from './bridge/vellumate.ts'
 import { MAX_STACK_LENGTH } from './error-boundary.tsx'
 import { Root } from './root.tsx'
 import { followKeys } from './ui/own-keys.ts'
+import { answerKeys } from './ui/repeat-key.ts'
 import './ui/base.css'
 
 function reportReason(reason: unknown, source: 'error' | 'unhandledrejection') {
@@ -27,6 +28,7 @@ export function pageStartup(root: HTMLElement) {
   window.addEventListener('error', (event) => reportReason(event.error ?? event.message, 'error'))
   window.addEventListener('unhandledrejection', (event) => reportReason(event.reason, 'unhandledrejection'))
 
+  answerKeys()
   followKeys()
 
   const app = getVellumateAPI()?.app

@@ -29,12 +29,15 @@ async function openPage(script: string) {
   return window
 }
 
-it('gives the input method also the key that takes the user to a field', async () => {
+it('gives the input method also the key that takes the user to a field, and the next ones after it', async () => {
   // The toolkit's own: it writes Cyrillic letters for Latin keys.
   process.env.GTK_IM_MODULE = 'cyrillic_translit'
-  const window = await openPage('event.preventDefault(); webkit.messageHandlers.repeatKey.postMessage(event.key)')
-  await display.run('xdotool', 'type', '--delay', '100', 'da')
-  await until(async () => expect(await window.evaluate('document.querySelector("input").value')).toBe('да'))
+  const window = await openPage(`
+    event.preventDefault()
+    webkit.messageHandlers.keys.postMessage('in a field')
+    setTimeout(() => webkit.messageHandlers.keys.postMessage('again'), 300)`)
+  await display.run('xdotool', 'type', '--delay', '20', 'dogma')
+  await until(async () => expect(await window.evaluate('document.querySelector("input").value')).toBe('догма'))
 })
 
 it('goes on drawing when a field has the focus and no input method runs at the X server', async () => {

@@ -23,7 +23,7 @@ import { deleteWithUndo, undoDelete } from '../clips/pending-delete.ts'
 import { isViewShown, waitForShelf } from '../clips/shelf-view.ts'
 import { shelfStrip, showSelected } from '../clips/shelf-strip.ts'
 import { keepOutKeyMenus, openMenuByKey } from './card-menu.ts'
-import { isAheadOfRepeated, repeatKey } from '../../ui/repeat-key.ts'
+import { repeatKey } from '../../ui/repeat-key.ts'
 import { MOVING_KEYS, shelfActionOf, type MovingAction, type ShelfAction } from './shelf-keys.ts'
 
 const store = useAppStore
@@ -142,7 +142,7 @@ function run(action: ShelfAction, search: HTMLInputElement | null): boolean {
       // The letter itself still goes to the field, which has the focus by then.
       if (previewOpen) return false
       search?.focus()
-      return document.activeElement === search && repeatKey(action.letter)
+      return document.activeElement === search && repeatKey()
     case 'find':
       search?.focus()
       search?.select()
@@ -212,7 +212,6 @@ export function useKeyboardNavigation() {
       if (event.defaultPrevented || event.isComposing) return
 
       const inSearch = event.target === searchRef.current
-      if (inSearch && isAheadOfRepeated(event)) return event.preventDefault()
       const isTextField = event.target instanceof Element && event.target.matches('input, textarea, [contenteditable]')
       if ((isTextField && !inSearch) || (!inSearch && isForControl(event))) return
 

@@ -25,7 +25,7 @@ export type ShelfAction =
   | { do: 'back-out' | 'menu' | 'preview' | 'find' | 'enter' | 'enter-plain' | 'ask-ai' }
   | { do: 'copy' | 'copy-plain' | 'delete' | 'undo-delete' | 'duplicate' | 'toggle-pin' | 'toggle-favorite' }
   /** A letter typed on the shelf begins a search. */
-  | { do: 'type'; letter: string }
+  | { do: 'type' }
 
 const PAGE_STEP = { horizontal: 4, vertical: 6 }
 
@@ -84,5 +84,5 @@ export function shelfActionOf(press: ShelfKey, { inSearch, isVertical }: ShelfKe
     if (letter === 'p') return { do: 'toggle-pin' }
     if (letter === 's') return { do: 'toggle-favorite' }
   }
-  return key.length === 1 && !mod && !altKey && !inSearch ? { do: 'type', letter: key } : null
+  return key.length === 1 && !mod && !altKey && !inSearch ? { do: 'type' } : null
 }

@@ -48,25 +48,20 @@ describe('keyboard alone', () => {
     await close()
   })
 
-  test('asks for the first letter and the keys behind it once more where an input method writes the letters', async () => {
-    const { page, press, close } = await openShelf()
+  test('asks for the first letter once more where an input method writes the letters', async () => {
+    const { page, close } = await openShelf()
     await page.evaluate(() => {
-      const asked: string[] = []
-      const repeatKey = { postMessage: (letter: string) => void asked.push(letter) }
-      Object.assign(window, { asked, webkit: { messageHandlers: { repeatKey } } })
+      const told: string[] = []
+      Object.assign(window, {
+        told,
+        webkit: { messageHandlers: { keys: { postMessage: (text: string) => told.push(text) } } },
+      })
     })
-    await page.clock.pauseAt(Date.now() + 3_600_000)
-    const field = page.getByRole('textbox', { name: 'Search clips' })
+    await page.keyboard.type('k')
+    const told = () => page.evaluate(() => (window as unknown as { told: string[] }).told)
+    await expect.poll(told).toEqual(['elsewhere', 'in a field', 'again'])
     await page.keyboard.type('ka')
-    await press('Backspace', 'Enter')
-    const asked = await page.evaluate(() => (window as unknown as { asked: string[] }).asked)
-    expect(asked).toEqual(['k', 'a', 'Backspace', 'Enter'])
-    expect(await field.inputValue()).toBe('')
-    // Here they come again.
-    await page.keyboard.type('ka')
-    await press('Backspace', 'Enter')
-    await page.keyboard.type('ana')
-    expect(await field.inputValue()).toBe('kana')
+    await expect.poll(() => page.getByRole('textbox', { name: 'Search clips' }).inputValue()).toBe('ka')
     await close()
   })
 

@@ -11,7 +11,7 @@ import type { HelperOperations } from '../protocol.ts'
 import type { Served } from '../wire.ts'
 import { core } from './core.ts'
 import { bringToWorkspace, isCovered, isNative } from './covered.ts'
-import { repeatKeysOnDemand } from './input-method.ts'
+import { giveKeysInTurn } from './input-method.ts'
 import { hasKeyboard, returnKeyboard } from './keyboard-return.ts'
 import { matches } from './keys.ts'
 import { hasLayers, Layer } from './layers.ts'
@@ -289,7 +289,7 @@ function createOverlay(id: number, { bounds }: WindowOptions['overlay']): void {
   if (visual) frame.set_visual(visual)
   frame.set_app_paintable(true)
   paintOverlay(page)
-  repeatKeysOnDemand(page)
+  giveKeysInTurn(page)
   keepTypedAhead(page)
   frame.get_screen().connect('composited-changed', () => windows.has(id) && paintOverlay(page))
   windows.set(id, window)
