@@ -12,8 +12,11 @@ export interface Shortcuts extends EventSource<{ pressed: [accelerator: string, 
    * and then tell what the shortcut is for.
    */
   register(accelerator: string, purpose?: string): Promise<boolean>
-  /** Whether the system may ask the user now, in a window of its own; off, the question waits, and with it such keys. */
-  letAsk(on: boolean): void
+  /**
+   * To be called after a change, once all keys are taken and given back: some systems ask the user about new ones, in a
+   * window of their own. Off, that question waits for the next call, and such keys with it.
+   */
+  settle(mayAsk: boolean): void
   /** False where the system lends no keys to programs, whichever they are. */
   areLent(): Promise<boolean>
   /** Resolves when the keys reach other programs, and our own pages, again. */

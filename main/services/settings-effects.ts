@@ -59,7 +59,7 @@ const EFFECTS: readonly Effect[] = [
   {
     // The desktop's own window would take the keyboard from the first steps.
     of: ['hasOnboarded'],
-    apply: ({ desktop }, { hasOnboarded }) => desktop.shortcuts.letAsk(hasOnboarded),
+    apply: ({ desktop }, { hasOnboarded }) => desktop.shortcuts.settle(hasOnboarded),
   },
   {
     // Set whenever the history is to be kept for another time than before.

@@ -229,19 +229,29 @@ export function createGlobalShortcuts({ desktop, overlay }: GlobalShortcutsDeps)
     return restored
   }
 
+  /** The system hears of all keys of a change together, and asks the user about them once the first steps are over. */
+  const change = <Answer>(work: () => Promise<Answer>): Promise<Answer> =>
+    turns.run(async () => {
+      try {
+        return await work()
+      } finally {
+        port.settle(getSettings().hasOnboarded)
+      }
+    })
+
   return {
-    registerAllShortcuts: (settings: ShortcutSettings) => turns.run(() => registerAll(settings)),
+    registerAllShortcuts: (settings: ShortcutSettings) => change(() => registerAll(settings)),
     pauseAllShortcuts() {
       isPaused = true
-      return turns.run(() => release('overlay', 'quick-paste', 'paste-queue'))
+      return change(() => release('overlay', 'quick-paste', 'paste-queue'))
     },
     resumeAllShortcuts(settings?: ShortcutSettings) {
       isPaused = false
-      return turns.run(() => resumeAll(settings ?? getSettings()))
+      return change(() => resumeAll(settings ?? getSettings()))
     },
-    reregisterShortcutIfLost: () => turns.run(restoreLost),
+    reregisterShortcutIfLost: () => change(restoreLost),
     tryRegisterShortcut: (accelerator: string) =>
-      turns.run(async () => {
+      change(async () => {
         const [before] = heldOf('overlay')
         const ok = await registerOverlay(accelerator)
         // While a new shortcut is being recorded none of ours may work, this one included.
@@ -250,7 +260,7 @@ export function createGlobalShortcuts({ desktop, overlay }: GlobalShortcutsDeps)
         return ok
       }),
     tryRegisterQuickPastePrefix: (prefix: string) =>
-      turns.run(async () => {
+      change(async () => {
         const before = slotPrefix
         const answer = await registerSlots(prefix)
         if (isPaused) await release('quick-paste')

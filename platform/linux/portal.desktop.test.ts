@@ -122,8 +122,6 @@ new GLib.MainLoop(null, false).run()`
 
 /** Longer than a desktop takes that asks nobody. */
 const ASKED_MS = 1200
-/** Longer than the program waits for further keys. */
-const GATHERED_MS = 600
 const PORTAL = 'org.freedesktop.portal.Desktop'
 
 let display: TestDisplay
@@ -149,10 +147,9 @@ afterAll(() => display?.stop())
 it('takes keys at Plasma without a question, if no other program has them, and gives back those not used any more', async () => {
   const { shortcuts } = desktop
   expect(await shortcuts.register('CommandOrControl+Shift+V', 'Show the clipboard history')).toBe(true)
-  // The program is busy.
-  await setTimeout(GATHERED_MS)
   expect(await shortcuts.register('Control+Shift+Enter', 'Paste the next clip')).toBe(true)
   expect(await shortcuts.register('Control+Shift+2', 'Paste clip 2')).toBe(false)
+  shortcuts.settle(true)
   await until(() =>
     expect(told).toEqual([
       ['take', 'CommandOrControl+Shift+V', 0x06000056],
@@ -165,11 +162,11 @@ it('takes keys at Plasma without a question, if no other program has them, and g
 it('asks for keys that the desktop does not know only when it may', async () => {
   const { shortcuts } = desktop
   told.length = 0
-  shortcuts.letAsk(false)
   await shortcuts.register('Alt+F2', 'Paste clip 2')
-  await setTimeout(GATHERED_MS)
+  shortcuts.settle(false)
+  await setTimeout(300)
   expect(told).toEqual([['take', 'Alt+F2', 0x09000031]])
-  shortcuts.letAsk(true)
+  shortcuts.settle(true)
   await until(() => expect(told[1]).toEqual(['bind', 'CommandOrControl+Shift+V', 'Control+Shift+Enter', 'Alt+F2']))
 })
 

@@ -101,7 +101,7 @@ export interface HelperOperations {
   'clipboard.fetchedAgain'(before: number): void
 
   'shortcuts.register'(accelerator: string, purpose: string): boolean
-  'shortcuts.letAsk'(on: boolean): void
+  'shortcuts.settle'(mayAsk: boolean): void
   'shortcuts.areLent'(): boolean
   'shortcuts.unregister'(accelerators: readonly string[]): void
   'shortcuts.isRegistered'(accelerators: readonly string[]): boolean[]

@@ -20,9 +20,9 @@ export class WaylandShortcuts extends Emitter<{ pressed: [accelerator: string, t
         this.emit('pressed', accelerator, time)
       },
     })
-    helper.onRestart(() => {
-      this.letAsk(this.#mayAsk)
-      for (const [accelerator, purpose] of this.#held) void this.register(accelerator, purpose)
+    helper.onRestart(async () => {
+      await Promise.all([...this.#held].map((held) => this.register(...held)))
+      this.settle(this.#mayAsk)
     })
   }
 
@@ -36,9 +36,9 @@ export class WaylandShortcuts extends Emitter<{ pressed: [accelerator: string, t
     }
   }
 
-  letAsk(on: boolean): void {
-    this.#mayAsk = on
-    this.helper.ask('shortcuts.letAsk', on).catch(() => {}) // A new helper is told again.
+  settle(mayAsk: boolean): void {
+    this.#mayAsk = mayAsk
+    this.helper.ask('shortcuts.settle', mayAsk).catch(() => {}) // A new helper is told again.
   }
 
   areLent(): Promise<boolean> {

@@ -54,7 +54,7 @@ export class X11Shortcuts extends Emitter<{ pressed: [accelerator: string, time:
     await Promise.all(moved.map((accelerator) => this.register(accelerator)))
   }
 
-  letAsk(): void {}
+  settle(): void {}
   areLent = async () => true
 
   async unregister(accelerators: readonly string[]): Promise<void> {

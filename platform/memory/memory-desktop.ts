@@ -123,7 +123,7 @@ class MemoryShortcuts extends Emitter<{ pressed: [accelerator: string, time: num
     super()
   }
 
-  letAsk = (on: boolean) => void this.calls.run('shortcuts.letAsk', [on], () => {})
+  settle = (mayAsk: boolean) => void this.calls.run('shortcuts.settle', [mayAsk], () => {})
   areLent = () => this.calls.run('shortcuts.areLent', [], () => this.lent)
   register = (accelerator: string) =>
     this.calls.run('shortcuts.register', [accelerator], () => {

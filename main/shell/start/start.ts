@@ -226,8 +226,7 @@ function answerPages(services: CoreServices, bridge: Bridge, settings: AppSettin
 }
 
 async function takeShortcuts(services: CoreServices, settings: AppSettings): Promise<string> {
-  const { desktop, events, shortcuts, foregroundPaste, pasteQueue } = services
-  desktop.shortcuts.letAsk(settings.hasOnboarded)
+  const { events, shortcuts, foregroundPaste, pasteQueue } = services
   shortcuts.setQuickPasteSlotHandler((slot) => void foregroundPaste.performQuickPaste(slot))
   shortcuts.setPasteQueueNextHandler(
     () => void pasteQueue.performPasteQueueNext().then((state) => events.toOverlay('queue:updated', state)),

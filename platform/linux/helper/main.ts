@@ -11,7 +11,7 @@ import { clipboardOperations, leaveClipboard, watchClipboard } from './clipboard
 import { core, listen } from './core.ts'
 import { dialogOperations, watchNotices } from './dialogs.ts'
 import { dragOperations } from './drag.ts'
-import { leaveOutMissingInputMethod } from './input-method.ts'
+import { leaveOutIdleInputMethod, leaveOutMissingInputMethod } from './input-method.ts'
 import { keyboardOperations } from './keyboard.ts'
 import { findLayers } from './layers.ts'
 import { menuOperations } from './menus.ts'
@@ -70,6 +70,7 @@ if (!Gtk.init_check(null)[0]) exit(NO_DISPLAY)
 GLib.set_prgname('vellumate')
 leaveOutMissingInputMethod()
 if (isWayland() && !findLayers()) switchToXServer()
+leaveOutIdleInputMethod()
 
 core.serve({
   start,

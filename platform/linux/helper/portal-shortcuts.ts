@@ -8,20 +8,12 @@ import { releaseAtPlasma, takeAtPlasma } from './plasma-keys.ts'
 import { isKnownByName, isPlasma, Portal } from './portal.ts'
 import { shortcutWentDown, shortcutWentUp } from './shortcut-keys.ts'
 
-/** The program takes its keys one by one; the user shall be asked once for all of them. */
-const GATHER_MS = 400
-/** It lets go of all keys to take them again; with one that is released the user's own choice for it is lost. */
-const RELEASE_MS = 3000
-
 const portal = new Portal('GlobalShortcuts')
 /** What for, by accelerator. */
 const wanted = new Map<string, string>()
 let bound = ''
 let session: string | undefined
-let gathering: ReturnType<typeof setTimeout> | undefined
-let releasing: ReturnType<typeof setTimeout> | undefined
 let binding = Promise.resolve()
-let mayAsk = true
 
 let isHearing = false
 
@@ -50,25 +42,30 @@ async function listKept(of: string): Promise<string[]> {
  * Desktops keep the user's answer by the name of a shortcut: each combination has one of its own. Plasma opens its System
  * Settings at each binding, so it is asked only for keys that it does not know.
  */
-async function bind(): Promise<void> {
-  const names = [...wanted.keys()]
-  if (names.join() === bound) return
-  bound = names.join()
+async function bind(keys: ReadonlyMap<string, string>, mayAsk: boolean): Promise<void> {
+  const names = [...keys.keys()]
+  const wish = String([mayAsk, ...names])
+  if (wish === bound) return
+  bound = wish
   if (session) await portal.close(session)
   session = undefined
   if (names.length === 0) return
   hearKeys()
   session = await portal.open(SESSION)
   const kept = await listKept(session)
-  if (names.every((name) => kept.includes(name))) return
-  if (!mayAsk) {
-    bound = ''
+  if (names.every((name) => kept.includes(name))) {
+    const unwanted = kept.filter((name) => !keys.has(name) && !wanted.has(name) && parseAccelerator(name, false))
+    if (isPlasma && unwanted.length > 0)
+      await releaseAtPlasma(unwanted).catch((error: Error) =>
+        console.warn(`[desktop] keys that are not used any more stay taken: ${error.message}`),
+      )
     return
   }
+  if (!mayAsk) return
   const shortcuts = names.map((name) => [
     name,
     {
-      description: new GLib.Variant('s', wanted.get(name)!),
+      description: new GLib.Variant('s', keys.get(name)!),
       preferred_trigger: new GLib.Variant('s', portalTrigger(parseAccelerator(name, false)!, isPlasma)),
     },
   ])
@@ -81,47 +78,29 @@ async function bind(): Promise<void> {
   await portal.ask('BindShortcuts', '(oa(sa{sv})sa{sv})', session, shortcuts, '', {})
 }
 
-async function releaseUnwanted(): Promise<void> {
-  const kept = session ? await listKept(session) : []
-  const unwanted = kept.filter((name) => !wanted.has(name) && parseAccelerator(name, false))
-  if (unwanted.length > 0) await releaseAtPlasma(unwanted)
-}
-
-function gather(): void {
-  if (gathering) clearTimeout(gathering)
-  if (releasing) clearTimeout(releasing)
-  if (isPlasma)
-    releasing = setTimeout(() => {
-      binding = binding.then(releaseUnwanted).catch((error: Error) => {
-        console.warn(`[desktop] keys that are not used any more stay taken: ${error.message}`)
-      })
-    }, RELEASE_MS)
-  gathering = setTimeout(() => {
-    binding = binding.then(bind).catch((error: Error) => {
+/** All that was taken and given back until now is one change for the desktop, and one question for its user. */
+function settle(mayAsk: boolean): void {
+  const keys = new Map(wanted)
+  binding = binding
+    .then(() => bind(keys, mayAsk))
+    .catch((error: Error) => {
       bound = ''
       console.error(`[desktop] the desktop lends no keys: ${error.message}`)
     })
-  }, GATHER_MS)
-}
-
-function letAsk(on: boolean): void {
-  mayAsk = on
-  if (on) gather()
 }
 
 async function register(accelerator: string, purpose: string): Promise<boolean> {
   const combination = parseAccelerator(accelerator, false)
   // The user is shown all of them: the keypad's would only repeat the digits'.
   if (!combination || combination.key.startsWith('num') || !(await portal.exists())) return false
-  if (isPlasma && isKnownByName() && !(await takeAtPlasma(accelerator, purpose).catch(() => true))) return false
   wanted.set(accelerator, purpose)
-  gather()
-  return true
+  const isTaken = isPlasma && isKnownByName() ? await takeAtPlasma(accelerator, purpose).catch(() => true) : true
+  if (!isTaken) wanted.delete(accelerator)
+  return isTaken
 }
 
 function unregister(accelerators: readonly string[]): void {
   for (const accelerator of accelerators) wanted.delete(accelerator)
-  gather()
 }
 
 /** For the end of the program, which this process may outlive by a moment. */
@@ -133,7 +112,7 @@ export async function releaseShortcuts(): Promise<void> {
 
 /** Under Wayland only the desktop itself can lend keys. */
 export const shortcutOperations = {
-  'shortcuts.letAsk': letAsk,
+  'shortcuts.settle': settle,
   'shortcuts.areLent': () => portal.exists(),
   'shortcuts.register': register,
   'shortcuts.unregister': unregister,
