@@ -61,6 +61,32 @@ beforeEach(() => {
 })
 afterEach(() => devices.forEach((one) => one.remove()))
 
+it('leaves a new snippet its trigger that a removed or changed one had', async () => {
+  const [a, b] = [device(), device()]
+  a.start()
+  b.start()
+  const old = a.snippet('sig', 'Ann')
+  // They come in the order of their ids.
+  const others = Array.from({ length: 6 }, (_, at) => a.snippet(`${at}`, 'old'))
+  await quiet()
+  b.connection.isOffline = true
+  await a.drop(old.id)
+  a.snippet('sig', 'Ann Smith')
+  for (const { id, trigger } of others) {
+    a.library.updateSnippet(id, { trigger: `old ${trigger}` })
+    await a.edit(id, 'old')
+    a.snippet(trigger, 'new')
+  }
+  await quiet()
+  b.connection.goOnline()
+  await quiet()
+  const expected = [
+    ...others.map(({ trigger }) => `${trigger}=new`),
+    ...others.map(({ trigger }) => `old ${trigger}=old`),
+  ]
+  expect([a.triggers(), b.triggers()]).toEqual(Array(2).fill([...expected, 'sig=Ann Smith']))
+})
+
 it('brings snippets to every device: those from before, changed and removed ones', async () => {
   const [a, b] = [device(), device()]
   const old = a.library.createSnippet({ trigger: 'old', body: 'from before' })

@@ -126,16 +126,11 @@ export function createSharedRecords<Item>(context: SyncContext, kind: SharedReco
     const { known, changes } = state
     const here = kind.all()
     let isChanged = false
-    for (const { kind: change, document } of news) {
-      yield
-      if (!isCurrent()) return isChanged
-      if (change !== 'removed' && takeOne(state, document, here.get(document.id))) isChanged = true
-    }
-    // Without a connection a missing document means nothing.
-    if (fromCache) return isChanged
-
     const there = new Set(documents.map(({ id }) => id))
-    for (const id of [...known.keys()].filter((one) => !there.has(one))) {
+    // What is gone goes first, and then what is here takes its changes over: a new one may have a trigger that they had.
+    const isHere = ({ document }: { document: CloudDocument }) => Number(here.has(document.id))
+    // Without a connection a missing document means nothing.
+    for (const id of fromCache ? [] : [...known.keys()].filter((one) => !there.has(one))) {
       yield
       if (!isCurrent()) return isChanged
       kind.remove(id)
@@ -143,6 +138,12 @@ export function createSharedRecords<Item>(context: SyncContext, kind: SharedReco
       changes.delete(id)
       if (here.has(id)) isChanged = true
     }
+    for (const { kind: change, document } of news.toSorted((a, b) => isHere(b) - isHere(a))) {
+      yield
+      if (!isCurrent()) return isChanged
+      if (change !== 'removed' && takeOne(state, document, here.get(document.id))) isChanged = true
+    }
+    if (fromCache) return isChanged
     for (const [id, item] of kind.all()) {
       const at = there.has(id) || changes.has(id) ? null : kind.ownSince(item, userId)
       if (at !== null) changes.set(id, { at })
