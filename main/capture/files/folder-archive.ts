@@ -123,6 +123,8 @@ export function zipArchive({ entries, unreadable }: Pick<Tree, 'entries' | 'unre
       try {
         const file = await open(path)
         beingRead = file.createReadStream({ highWaterMark: pieceOf(size) })
+        // Given up while the file was being opened.
+        if (archive.destroyed) beingRead.destroy()
       } catch (error) {
         if (isForbidden(error)) leftOut.push(name)
         else if (!isGone(error)) throw error
