@@ -190,8 +190,10 @@ const ACTIONS: [often: number, name: string, action: (device: Device, random: Ra
     async ({ process, place }, random, walk) => {
       const text = random.numbered('text', CONTENTS)
       await walk.touch(place, text)
+      // Copied once more, what lies there already may count as no new copy: a deletion of before then takes it.
+      const isThere = (await process.ask<string>('clipboard')) === text
       await process.ask('copy', text)
-      walk.copied.add(text)
+      if (!isThere) walk.copied.add(text)
       return text
     },
   ],
