@@ -217,7 +217,7 @@ it('says at once that a clip holds more files than its document can list', async
   const [a, b] = [await device(), await device()]
   const id = await a.copyFiles(...Array.from({ length: 2000 }, (_, at) => join(folder, `${at}.txt`)))
   expect(a.heard('skipped')).toEqual([{ id, reason: expect.stringContaining('Too many files') }])
-  await until(() => expect(b.clip(id).metadata.transferPending).toBe(false))
+  await expect(b.fetch(id)).rejects.toThrow('Too many files')
   expect(standIn.objects.stored.size).toBe(0)
 })
 

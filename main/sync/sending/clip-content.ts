@@ -134,6 +134,9 @@ export function createClipContent(context: SyncContext) {
       0,
     )
     if (sealedLength(listBytes) > LONGEST_LIST) {
+      // By this, other devices say why they lack them.
+      const leftBehind = [{ name: clip.title, reason: TOO_MANY_FILES }]
+      context.library.mergeItemMetadata(clip.id, { leftBehind }, false)
       await tellFailed(TOO_MANY_FILES)
       throw new StorageSkippedError(TOO_MANY_FILES)
     }
