@@ -142,8 +142,10 @@ class HelperWindow {
     GLib.timeout_add(GLib.PRIORITY_DEFAULT, FOCUS_SETTLES_MS, () => {
       if (!windows.has(this.id) || !this.frame.get_visible()) return GLib.SOURCE_REMOVE
       this.#rememberFocused()
-      const isStillNamed = Gdk.Screen.get_default()!.get_active_window() === this.frame.get_window()
-      return isStillNamed && !this.frame.is_active ? GLib.SOURCE_CONTINUE : GLib.SOURCE_REMOVE
+      // In between, window managers name this window, or none.
+      const active = Gdk.Screen.get_default()!.get_active_window()
+      const isSettled = isNative(active) || (active !== null && active !== this.frame.get_window())
+      return isSettled || this.frame.is_active ? GLib.SOURCE_REMOVE : GLib.SOURCE_CONTINUE
     })
   }
 
