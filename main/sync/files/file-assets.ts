@@ -33,6 +33,8 @@ export type FileAsset = {
 
 export const SEALED_IN_CHUNKS = 'chunked-aes-gcm-v2'
 
+/** What a file gets whose rights nobody has noted. */
+export const USUAL_RIGHTS = 0o644
 /** Only its owner may change a file that comes from elsewhere. */
 const rights = (value: unknown): number => (Number(value) & 0o755) | 0o600
 
@@ -76,22 +78,15 @@ export function readFileAssets({ files }: ItemMetadata): FileAsset[] {
 export const assetsIn = (userId: string, metadata: ItemMetadata): FileAsset[] =>
   readFileAssets(metadata).filter(({ storagePath }) => storagePath.startsWith(`users/${userId}/`))
 
-/**
- * Whether each of these files is among the others with the same content and the same rights. Records of older versions say
- * nothing of rights.
- */
+/** Whether each of these files is among the others with the same content and the same rights. */
 export function areAmong(files: unknown, others: unknown): boolean {
-  const rightsByHash = new Map<string, Set<number | null>>()
   const versions = (list: unknown) =>
     (Array.isArray(list) ? list : []).flatMap((file: { sha256?: unknown; mode?: unknown } | null) => {
       const hash = textOf(file?.sha256).toLowerCase()
-      return hash ? { hash, mode: file?.mode ? rights(file.mode) : null } : []
+      return hash ? `${hash} ${rights(file?.mode ?? USUAL_RIGHTS)}` : []
     })
-  for (const { hash, mode } of versions(others)) rightsByHash.set(hash, (rightsByHash.get(hash) ?? new Set()).add(mode))
-  return versions(files).every(({ hash, mode }) => {
-    const known = rightsByHash.get(hash)
-    return known && (mode === null || known.has(null) || known.has(mode))
-  })
+  const known = new Set(versions(others))
+  return versions(files).every((version) => known.has(version))
 }
 
 /**

@@ -12,7 +12,7 @@ import type { Cloud } from '../../cloud/cloud.ts'
 import type { SyncContext } from '../sync-context.ts'
 import { StorageSkippedError } from '../../cloud/sync-errors.ts'
 import { shouldEmitTransferProgress, streamHttpsToFile } from './download.ts'
-import { managedFileName, readFileAssets, SEALED_IN_CHUNKS, type FileAsset } from './file-assets.ts'
+import { managedFileName, readFileAssets, SEALED_IN_CHUNKS, USUAL_RIGHTS, type FileAsset } from './file-assets.ts'
 import { localFiles, nothingKept, storePaths } from './local-files.ts'
 import { createRisingProgress, type Step } from './rising-progress.ts'
 import { moveFiles } from './several-files.ts'
@@ -24,7 +24,6 @@ const RETRY_HINT_MS = 5000
 /** So little of so much is more likely an error page than a beginning. */
 const TINY_PARTIAL_BYTES = 10_000
 const LARGE_FILE_BYTES = 1_000_000
-const USUAL_RIGHTS = 0o644
 
 type Move = (step: Step, done: number, total: number) => void
 
@@ -180,7 +179,7 @@ export function createDownloads(context: SyncContext, transfers: TransferStore) 
     const moveFolder: Move = (step, done, total) =>
       move(step === 'receiving' || step === 'opening' ? `${step} folder` : step, done, total)
     if (!(await isThere(asset, target))) await fetchAsset(clip.id, asset, target, isFolder ? moveFolder : move)
-    else if (asset.mode) await chmod(target, asset.mode)
+    else await chmod(target, asset.mode ?? USUAL_RIGHTS)
     if (!isFolder) return target
     return assets.extractDirectory(target, clip.id, asset.id, name, (part) => move('unpacking', part, 1))
   }
