@@ -40,7 +40,7 @@ export interface Copy {
   isAnew: boolean
   /** A picture that came from another device moments ago. */
   isSynced: boolean
-  /** Nobody has copied it now: it lay there when the program started, or the desktop has put it back. */
+  /** Nobody has copied it now: it lay there when the program started, or the desktop has put it back (`findLeftOver`). */
   isLeftOver: boolean
 }
 
