@@ -28,6 +28,15 @@ describe.runIf(hasWaylandDesktop)('under Wayland', () => {
     await until(async () => expect(await selected()).toBe('nothing'))
   })
 
+  it('counts its own copy once that takes the place of another, and hears the next of other programs', async () => {
+    await desktop.clipboard.write({ text: 'First' })
+    const second = await desktop.clipboard.write({ text: 'Second' })
+    await setTimeout(500)
+    expect(desktop.clipboard.serial).toBe(second)
+    display.open('wl-copy', 'Another program’s')
+    await until(() => expect(desktop.clipboard.serial).toBe(second! + 1))
+  })
+
   it('finds the display where the user works among several', async () => {
     await display.run('swaymsg', 'create_output')
     await display.run('swaymsg', 'output X11-2 resolution 800x600')

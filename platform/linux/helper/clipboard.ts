@@ -57,9 +57,18 @@ function keepReplaced(copy: Contents): void {
   if (copy.serial !== ownSerial && length <= REPLACED_BYTES) replaced.push({ ...copy, until: now + REPLACED_MS })
 }
 
+/** Wayland tells of a copy of ours that takes the place of another one twice: the old one goes first. */
+function isToldTwice(): boolean {
+  if (!hasLayers() || isHeardAtServer || serial !== ownSerial || changeWaiters.size > 0) return false
+  // It may have yet to hear that another program has copied.
+  Gdk.Display.get_default()!.sync()
+  return owner?.isOwner ?? false
+}
+
 export function watchClipboard(): void {
   reader = hasLayers() ? new WaylandCopyReader() : new X11CopyReader()
   reader.watch(() => {
+    if (isToldTwice()) return
     if (contents.serial === serial) keepReplaced(contents)
     if (readSoon) clearTimeout(readSoon)
     // Under Wayland each reading starts a tool.
