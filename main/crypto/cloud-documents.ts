@@ -90,29 +90,37 @@ function openMetadata(key: SyncKey, enc: SealedClipTexts): ItemMetadata | null {
  */
 export function decryptCloudRow(clip: CloudClipboardDocument, key: SyncKey | null): CloudClipboardDocument | null {
   if (!clip.enc) return { ...clip, ...hydrateCloudClipboardSensitiveFields(clip) }
-  return key && openClip(clip, clip.enc, key)
+  const opened = key && openClipTexts(clip.enc, key)
+  if (!opened) return null
+  const { bond: _, ...metadata } = opened.metadata
+  return { ...clip, ...opened, ...hydrateCloudClipboardSensitiveFields(clip, metadata), enc: null }
 }
 
 /** Whether the sealed content of a clip is its own. True also for one that this key does not open. */
-export function isOfOnePiece(clip: CloudClipboardDocument, key: SyncKey): boolean {
-  const opened = clip.enc && openClip(clip, clip.enc, key)
+export function isOfOnePiece({ enc, type, hash, createdAt }: CloudClipboardDocument, key: SyncKey): boolean {
+  const opened = enc && openClipTexts(enc, key)
   if (!opened) return true
-  const { bond } = openMetadata(key, clip.enc!)!
-  if (bond !== undefined) return bond === bondOf(opened)
+  const { content, metadata } = opened
+  if (metadata.bond !== undefined) return metadata.bond === bondOf({ hash, content })
   // An older program has sealed it.
-  const { type, hash, content, createdAt } = opened
   const isText = type !== 'image' && type !== 'file' && content !== ''
   return !isText || [content, `${content}${createdAt}`].some((text) => computeClipHash(type, text) === hash)
 }
 
-function openClip(clip: CloudClipboardDocument, enc: SealedClipTexts, key: SyncKey): CloudClipboardDocument | null {
-  const content = openText(key, enc.content)
-  const preview = openText(key, enc.preview)
-  const title = openText(key, enc.title)
-  const sealed = openMetadata(key, enc)
-  if (content === null || preview === null || title === null || !sealed) return null
-  const { bond: _, ...metadata } = sealed
-  return { ...clip, content, preview, title, ...hydrateCloudClipboardSensitiveFields(clip, metadata), enc: null }
+type ClipTexts = Pick<CloudClipboardDocument, 'content' | 'preview' | 'title' | 'metadata'>
+
+/** A clip that comes in is asked about several times, and opened once. */
+const openedTexts = new WeakMap<SealedClipTexts, { key: SyncKey; texts: ClipTexts | null }>()
+
+function openClipTexts(enc: SealedClipTexts, key: SyncKey): ClipTexts | null {
+  const known = openedTexts.get(enc)
+  if (known?.key === key) return known.texts
+  const [content, preview, title] = [enc.content, enc.preview, enc.title].map((text) => openText(key, text))
+  const metadata = openMetadata(key, enc)
+  const isOpen = content != null && preview != null && title != null && metadata
+  const texts = isOpen ? { content, preview, title, metadata } : null
+  openedTexts.set(enc, { key, texts })
+  return texts
 }
 
 export interface SealedSnippetTexts {

@@ -146,8 +146,8 @@ export async function applyCloudClip(
     void rememberPicture(stored).catch((error: Error) =>
       console.warn('[sync] a picture from another device has no key:', error.message),
     )
-  const copiedAt = Math.min(clipShelfRecency(stored), provenCopyTime(held.key, clip))
-  if (Date.now() - copiedAt > HANDOFF_APPLY_WINDOW_MS) return 'listed'
+  const isRecent = (copiedAt: number) => Date.now() - copiedAt <= HANDOFF_APPLY_WINDOW_MS
+  if (!isRecent(clipShelfRecency(stored)) || !isRecent(provenCopyTime(held.key, clip))) return 'listed'
   callbacks().remoteItem(stored)
   return 'told'
 }
