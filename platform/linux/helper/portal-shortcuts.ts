@@ -14,6 +14,7 @@ const wanted = new Map<string, string>()
 let bound = ''
 let session: string | undefined
 let binding = Promise.resolve()
+let lastFailure = ''
 
 let isHearing = false
 
@@ -84,8 +85,10 @@ function settle(mayAsk: boolean): void {
   binding = binding
     .then(() => bind(keys, mayAsk))
     .catch((error: Error) => {
+      // Tried again with the next look for lost keys, some seconds later.
       bound = ''
-      console.error(`[desktop] the desktop lends no keys: ${error.message}`)
+      if (error.message !== lastFailure) console.error(`[desktop] the desktop lends no keys: ${error.message}`)
+      lastFailure = error.message
     })
 }
 
