@@ -359,6 +359,11 @@ describe('somebody in the account without its key', () => {
       device.on(() => updateSettings({ blockedWebsites }))
       return device.on(() => device.context.captureRules.pushCaptureRulesConfig())
     }
+    await device.encryption.disableE2ee()
+    await device.becomes('off', { enabled: true })
+    await block(['from before'])
+    await device.encryption.setupE2ee()
+    await until(() => expect(account.cloud.fields(path)).toMatchObject({ proof: expect.any(String) as string }))
     await block(['shop.example'])
     const earlier = account.cloud.fields(path)!
     await block(['bank.example'])

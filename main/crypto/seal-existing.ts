@@ -129,6 +129,8 @@ async function sealAll(context: CryptoContext, userId: string): Promise<void> {
   const left = context.relabelProgress.has(run) ? COLLECTIONS.filter(([name]) => !done.includes(name)) : []
   const documentsNow = () =>
     (isSignedIn(context, userId) && held.key?.equals(key) && signedIn(context)?.documents) || null
+  // Without a proof of the new key, the other devices would take over no more than the blocked ones.
+  if (left.length > 0) void context.sync.captureRules.pushCaptureRulesConfig()
   const withObjects = new Set<unknown>()
   for (const [name, reseal] of left) {
     const isWhole = await changeAll({ collection: `users/${userId}/${name}` }, documentsNow, (document) => {
