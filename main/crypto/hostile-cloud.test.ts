@@ -362,6 +362,8 @@ describe('somebody in the account without its key', () => {
     await device.encryption.disableE2ee()
     await device.becomes('off', { enabled: true })
     await block(['from before'])
+    // The account has told of them by then.
+    await pause(200)
     await device.encryption.setupE2ee()
     await until(() => expect(account.cloud.fields(path)).toMatchObject({ proof: expect.any(String) as string }))
     await block(['shop.example'])
