@@ -16,7 +16,7 @@ import { PasteTurns } from '../paste/paste-turns.ts'
 import { createSettingsWindow } from '../settings-window.ts'
 
 const SETTINGS = { ...DEFAULT_SETTINGS, hasOnboarded: true }
-const PAGE = '<!doctype html><title>Shelf</title><body style="background: gold"><input autofocus>'
+const PAGE = '<!doctype html><title>Shelf</title><body style="background: gold"><main><input autofocus></main>'
 const THIRD_PROGRAM = `
 imports.gi.versions.Gtk = '3.0'
 const { Gtk } = imports.gi
