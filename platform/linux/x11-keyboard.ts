@@ -25,6 +25,9 @@ const INSERT_MS = 60
 const HOLD_LIMIT_MS = 3000
 const KEY_UP_LIMIT_MS = 2000
 const KEY_UP_STEP_MS = 10
+/** A key held down goes up and down again in no time, many times a second. */
+const REPEAT_MS = 5
+const REPEATS_WITHIN_MS = 80
 
 const CURRENT_TIME = 0
 const FROZEN = 0
@@ -74,9 +77,10 @@ export class X11Keyboard {
   /** The requests between which the keyboard was free last: what is told with their numbers was pressed then. */
   #freeFrom = 0
   #freeUntil = Infinity
-  /** The key of the last shortcut. */
+  /** The key of the last shortcut, when it went up by the server's clock, and when it was last repeated by ours. */
   #shortcutKey = 0
-  #lastRelease: KeyEvent | undefined
+  #shortcutKeyUpAt: number | undefined
+  #repeatedAt = 0
   /** Keys that the user let go of since it was last asked which are down. */
   readonly #letGo = new Set<number>()
 
@@ -110,30 +114,39 @@ export class X11Keyboard {
     if (event.name === 'MappingNotify') this.onLayout()
     if (event.name === 'KeyRelease') {
       this.#letGo.add(event.keycode)
-      this.#lastRelease = event
+      if (event.keycode === this.#shortcutKey) this.#shortcutKeyUpAt = event.time
     }
     if (event.name !== 'KeyPress') return
     if (event.keycode === HELD_MARK) this.#onMark(this.#heldBack.length)
     if (event.keycode >= PASSED_ON_MARK) return
     const wasFree = event.seq >= this.#freeFrom && event.seq < this.#freeUntil
     if (wasFree) return this.#shortcutPressed(event)
-    const isRepeated = event.keycode === this.#lastRelease?.keycode && event.time === this.#lastRelease.time
-    if (!isRepeated || event.keycode !== this.#shortcutKey) this.#heldBack.push(event)
+    const upAt = this.#shortcutKeyUpAt
+    if (event.keycode !== this.#shortcutKey || (upAt !== undefined && event.time - upAt > REPEAT_MS))
+      return void this.#heldBack.push(event)
+    this.#shortcutKeyUpAt = undefined
+    this.#repeatedAt = Date.now()
   }
 
   // Shortcuts
 
-  #shortcutPressed({ keycode, buttons, time }: KeyEvent): void {
+  #shortcutOf({ keycode, buttons }: PressedKey): string | undefined {
     const [accelerator] =
       [...this.#shortcuts].find(
         ([, { codes, modifiers }]) => codes.includes(keycode) && (buttons & SHORTCUT_MODIFIERS) === modifiers,
       ) ?? []
-    this.#shortcutKey = keycode
+    return accelerator
+  }
+
+  #shortcutPressed(event: KeyEvent): void {
+    const accelerator = this.#shortcutOf(event)
+    this.#shortcutKey = event.keycode
+    this.#shortcutKeyUpAt = undefined
     const isFree = this.#freeUntil === Infinity
     const held = this.#holdOn()
     if (isFree) void this.#take()
     // Whoever acts on it holds the keyboard on from here.
-    if (accelerator) this.onShortcut(accelerator, time)
+    if (accelerator) this.onShortcut(accelerator, event.time)
     void held.release()
   }
 
@@ -244,11 +257,8 @@ export class X11Keyboard {
   /** Held down, it would repeat the shortcut. */
   async #shortcutKeyUp(): Promise<void> {
     const key = this.#shortcutKey
-    for (
-      const end = Date.now() + KEY_UP_LIMIT_MS;
-      key && isDown(await this.#keysDown(), key);
-      await wait(KEY_UP_STEP_MS)
-    )
+    const isHeld = async () => isDown(await this.#keysDown(), key) || Date.now() - this.#repeatedAt < REPEATS_WITHIN_MS
+    for (const end = Date.now() + KEY_UP_LIMIT_MS; key && (await isHeld()); await wait(KEY_UP_STEP_MS))
       if (Date.now() > end) this.#fake(this.#keys.KeyRelease, [key])
     this.#shortcutKey = 0
   }
@@ -330,8 +340,10 @@ export class X11Keyboard {
     this.#client.flush()
   }
 
+  /** Ends with a shortcut of ours: what was typed behind it waits until that is done. */
   #pressAgain(modifiers: readonly number[][]): void {
-    for (const { keycode, buttons } of this.#heldBack.splice(0)) {
+    for (let key = this.#heldBack.shift(); key; key = this.#shortcutOf(key) ? undefined : this.#heldBack.shift()) {
+      const { keycode, buttons } = key
       const held = MODIFIERS.filter((place) => buttons & (1 << place)).flatMap((place) => modifiers[place]?.[0] ?? [])
       if (!modifiers.flat().includes(keycode)) this.#press(...held, keycode)
     }
