@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process'
-import { chownSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { chownSync, existsSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { startTestDisplay, type TestDisplay } from './virtual-display.ts'
@@ -56,7 +56,9 @@ export async function startWaylandDisplay(): Promise<WaylandDisplay> {
     await wait(20)
   }
   const [wayland, server, socket] = readFileSync(answer, 'utf8').trim().split(' ')
-  Object.assign(process.env, { WAYLAND_DISPLAY: join(folder, wayland!), DISPLAY: server, SWAYSOCK: socket })
+  // Pages of ordinary users are shut in, and find the desktop only where desktops usually are.
+  symlinkSync(join(folder, wayland!), join(process.env.XDG_RUNTIME_DIR!, wayland!))
+  Object.assign(process.env, { WAYLAND_DISPLAY: wayland, DISPLAY: server, SWAYSOCK: socket })
   return {
     ...outer,
     press: async (...keys) => void (await outer.run('env', `DISPLAY=${screen}`, 'xdotool', 'key', ...keys)),
