@@ -129,8 +129,7 @@ it('pastes clips by their numbers, each in its turn, and opens the shelf after t
   const hold = ['keydown', 'ctrl', 'keydown', 'shift', 'key', '3', 'key', '1']
   await display.run('xdotool', ...hold, 'keyup', 'shift', 'keyup', 'ctrl', 'type', ' typed on ')
   await display.run('xdotool', 'keydown', 'ctrl', 'keydown', 'shift', 'key', '2', 'key', 'v')
-  await expectFront('Vellumate')
-  await display.run('xdotool', 'keyup', 'shift', 'keyup', 'ctrl')
+  await expectFront('Vellumate').finally(() => display.run('xdotool', 'keyup', 'shift', 'keyup', 'ctrl'))
   await dismiss()
   await expectPasted(`a bicycletwo loaves of bread typed on ${COLOUR}`)
 })
