@@ -4,6 +4,8 @@ import { UNPROVEN } from '../../../packages/shared/unproven-clips.ts'
 import type { ClipboardItem, ClipboardLightItem, ClipboardListItem, ClipFlags } from '../../../packages/shared/clip.ts'
 import {
   collectionIdsForHash,
+  type FlagColumns,
+  flagsOfRow,
   ITEM_COLUMNS,
   itemOfRow,
   LIGHT_COLUMNS,
@@ -130,16 +132,11 @@ export function getListItemByHash(store: Store, hash: string): ClipboardListItem
 /** Live clips that are pinned or favourites. */
 export const getFlaggedClips = (store: Store): ({ id: string; hash: string } & ClipFlags)[] =>
   store
-    .all<{ id: string; hash: string; is_pinned: number; is_favorite: number }>(
+    .all<{ id: string; hash: string } & FlagColumns>(
       `SELECT id, hash, is_pinned, is_favorite FROM clipboard_items INDEXED BY idx_items_live
        WHERE deleted_at IS NULL AND (is_pinned = 1 OR is_favorite = 1)`,
     )
-    .map(({ id, hash, is_pinned, is_favorite }) => ({
-      id,
-      hash,
-      isPinned: is_pinned === 1,
-      isFavorite: is_favorite === 1,
-    }))
+    .map(({ id, hash, ...flags }) => ({ id, hash, ...flagsOfRow(flags) }))
 
 export const hasItemWithHash = (store: Store, hash: string): boolean =>
   !!store.get('SELECT 1 FROM clipboard_items WHERE hash = ? AND deleted_at IS NULL', hash)

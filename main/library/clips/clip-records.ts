@@ -1,4 +1,5 @@
 import type {
+  ClipFlags,
   ClipboardItem,
   ClipboardLightItem,
   ClipboardListItem,
@@ -24,6 +25,16 @@ export interface ClipRow extends SealedTexts {
   updated_at: number
   hash: string
 }
+
+export interface FlagColumns {
+  is_pinned: number
+  is_favorite: number
+}
+
+export const flagsOfRow = ({ is_pinned, is_favorite }: FlagColumns): ClipFlags => ({
+  isPinned: is_pinned === 1,
+  isFavorite: is_favorite === 1,
+})
 
 /** Columns of the full clip. */
 export const ITEM_COLUMNS = `content, ${CARD_COLUMNS}`
@@ -52,8 +63,7 @@ function toRecord(store: Store, row: CardRow, collectionIds: string[], contentFo
     preview,
     title,
     metadata,
-    isFavorite: row.is_favorite === 1,
-    isPinned: row.is_pinned === 1,
+    ...flagsOfRow(row),
     copyCount: row.copy_count,
     sourceApp: row.source_app || null,
     createdAt: row.created_at,

@@ -3,6 +3,7 @@ import { MASK } from '../../../packages/shared/sensitive-content.ts'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { ClipboardItem, ClipFlags, ClipType } from '../../../packages/shared/clip.ts'
 import type { RecentlyDeletedItem } from '../../../packages/shared/search-filters.ts'
+import { type FlagColumns, flagsOfRow } from '../clips/clip-records.ts'
 import { isLookAlikeKey } from '../../../packages/shared/image-identity.ts'
 import { changedClips, changeInBulk, clipsWhere, isExact, UNPROTECTED } from './bulk-changes.ts'
 import { mayErase } from './clock-leap.ts'
@@ -160,12 +161,12 @@ export const hasOnlyDeletedItemWithHash = (store: Store, hash: string): boolean 
 
 /** What a content was marked as when it was deleted; nothing where the bin does not have it. */
 export function getTrashedFlags(store: Store, hash: string): Partial<ClipFlags> {
-  const row = store.get<{ is_pinned: number; is_favorite: number }>(
+  const row = store.get<FlagColumns>(
     `SELECT is_pinned, is_favorite FROM clipboard_items WHERE hash = ? AND deleted_at IS NOT NULL
      ORDER BY updated_at DESC LIMIT 1`,
     hash,
   )
-  return row ? { isPinned: row.is_pinned === 1, isFavorite: row.is_favorite === 1 } : {}
+  return row ? flagsOfRow(row) : {}
 }
 
 type FlaggedClip = { id: string; hash: string } & ClipFlags
@@ -176,15 +177,14 @@ const PAGE = 200
 export function* readLiveClipFlags(store: Store, before = Infinity): Generator<void, FlaggedClip[]> {
   const clips = new Map<string, FlaggedClip>()
   for (let from = Number.MIN_SAFE_INTEGER, limit = PAGE; ;) {
-    const page = store.all<{ id: string; hash: string; is_pinned: number; is_favorite: number; updated_at: number }>(
+    const page = store.all<{ id: string; hash: string; updated_at: number } & FlagColumns>(
       `SELECT id, hash, is_pinned, is_favorite, updated_at FROM clipboard_items INDEXED BY idx_items_live
        WHERE deleted_at IS NULL AND updated_at >= ? AND updated_at < ? ORDER BY updated_at LIMIT ?`,
       from,
       before,
       limit,
     )
-    for (const { id, hash, is_pinned, is_favorite } of page)
-      clips.set(id, { id, hash, isPinned: is_pinned === 1, isFavorite: is_favorite === 1 })
+    for (const { id, hash, ...flags } of page) clips.set(id, { id, hash, ...flagsOfRow(flags) })
     if (page.length < limit) return [...clips.values()]
     const last = page.at(-1)!.updated_at
     limit = last === from ? limit * 2 : PAGE // Imported clips can share one time.

@@ -8,7 +8,8 @@ import { selectedIdOf } from '../../store/selection.ts'
 import { currentView } from './shelf-view.ts'
 import { showSelected } from './shelf-strip.ts'
 
-const UNDO_MS = 5000
+/** How long the shelf offers the way back. */
+export const UNDO_MS = 5000
 const COMMIT_MS = 5200
 const LAST_DELETE_KEY = 'vellumate.lastDeleteAt'
 const DELETE_EDUCATION_QUIET_MS = 7 * 24 * 3600_000

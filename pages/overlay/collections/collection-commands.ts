@@ -1,12 +1,10 @@
 import { SYSTEM_COLLECTIONS, type Collection } from '../../../packages/shared/search-filters.ts'
 import { core, errorText } from '../../bridge/vellumate.ts'
 import { useAppStore } from '../../store/app-store.ts'
+import { UNDO_MS } from '../clips/pending-delete.ts'
 import { clearResultCache } from '../clips/result-cache.ts'
 
 const store = useAppStore
-
-/** The core deletes it a moment later. */
-const UNDO_MS = 5000
 
 export async function refreshCollections() {
   store.getState().setCollections(await core().collections.list())
