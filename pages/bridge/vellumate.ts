@@ -36,11 +36,16 @@ export function reportRendererBreadcrumb(payload: BreadcrumbPayload) {
   }
 }
 
+const REFUSAL = /^Error invoking remote method '[^']*':\s*/
+
+/** Whether an error is the core's answer to a request, and no fault of the page. */
+export const isRefusal = (error: unknown): boolean => error instanceof Error && REFUSAL.test(error.message)
+
 /** What a failed request says to the user: the core's own words, without the transport's prefix and the error's class. */
 export function errorText(error: unknown, otherwise: string): string {
   const message = error instanceof Error ? error.message : typeof error === 'string' ? error : ''
   const said = message
-    .replace(/^Error invoking remote method '[^']*':\s*/, '')
+    .replace(REFUSAL, '')
     .replace(/^[A-Za-z]*Error:\s*/, '')
     .trim()
   return said || otherwise

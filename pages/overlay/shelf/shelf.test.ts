@@ -207,8 +207,8 @@ test('says what a search found until an arrow key has chosen a clip', async () =
   await close()
 })
 
-test('says of a pin and a star that they were set and taken off', async () => {
-  const { page, press, close } = await openShelf()
+test('says of a pin and a star that they were set and taken off, or why not', async () => {
+  const { page, core, press, close } = await openShelf()
   const said = page.locator('.toast-place')
   for (const [key, words] of [
     ['p', 'Pinned'],
@@ -219,6 +219,9 @@ test('says of a pin and a star that they were set and taken off', async () => {
     await press(`Control+${key}`)
     await expect.poll(() => said.innerText()).toBe(words)
   }
+  core.answers = { 'clipboard:togglePin': () => Promise.reject(new Error('The disk is full.')) }
+  await press('Control+p')
+  await expect.poll(() => said.innerText()).toBe('The disk is full.')
   await close()
 })
 
