@@ -1,6 +1,6 @@
 // Everything that must hold before a change lands: types, lint, format, tests. `npm test -- <words>` runs only matching tests.
 import { spawn } from 'node:child_process'
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { chmodSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fail, root, setUp } from './setup.mjs'
@@ -11,19 +11,42 @@ await buildStale().catch((error) => fail(`The program could not be built: ${erro
 
 const bin = (name) => join(root, 'node_modules/.bin', name)
 
-const run = (name, file, args, { quiet = true, env = process.env } = {}) =>
+const check = (name, file, args) =>
   new Promise((resolve) => {
     let output = ''
-    const child = spawn(file, args, {
+    const child = spawn(file, args, { cwd: root, stdio: ['ignore', 'pipe', 'pipe'] })
+    for (const stream of [child.stdout, child.stderr]) stream.on('data', (text) => (output += text))
+    child.on('close', (code) => {
+      console.log(code === 0 ? `✓ ${name}` : `✗ ${name}\n${output}`)
+      resolve(code === 0)
+    })
+  })
+
+/** Runs the tests as a group of their own, which ends whole: after Ctrl+C, too, no display or program of theirs stays. */
+const runTests = (args, env) =>
+  new Promise((resolve) => {
+    const tests = spawn(bin('vitest'), args, {
       cwd: root,
       env,
-      stdio: ['ignore', quiet ? 'pipe' : 'inherit', quiet ? 'pipe' : 'inherit'],
+      stdio: ['ignore', 'inherit', 'inherit'],
+      detached: true,
     })
-    child.stdout?.on('data', (text) => (output += text))
-    child.stderr?.on('data', (text) => (output += text))
-    child.on('close', (code) => {
-      if (quiet) console.log(code === 0 ? `✓ ${name}` : `✗ ${name}\n${output}`)
-      resolve(code === 0)
+    const end = (signal) => {
+      try {
+        process.kill(-tests.pid, signal)
+      } catch {
+        // All have ended.
+      }
+    }
+    let wasCut = false
+    for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'])
+      process.on(signal, () => {
+        wasCut = true
+        end('SIGTERM')
+      })
+    tests.on('close', (code) => {
+      end('SIGKILL')
+      resolve({ ok: code === 0, wasCut })
     })
   })
 
@@ -37,13 +60,15 @@ const only = process.argv.slice(2)
 const checks = only.length
   ? []
   : await Promise.all([
-      ...projects.map((project) => run(`types: ${project}`, bin('tsc'), ['-p', project])),
-      run('lint', bin('oxlint'), ['--deny-warnings']),
-      run('format', bin('prettier'), ['--check', '--log-level=warn', '.']),
+      ...projects.map((project) => check(`types: ${project}`, bin('tsc'), ['-p', project])),
+      check('lint', bin('oxlint'), ['--deny-warnings']),
+      check('format', bin('prettier'), ['--check', '--log-level=warn', '.']),
     ])
 
 // Whatever tests leave behind lies in here too.
 const folder = mkdtempSync(join(tmpdir(), 'vellumate-tests-'))
+// Run by root, the tests' Wayland desktop is another user, who goes through here.
+chmodSync(folder, 0o711)
 const report = join(folder, 'report.json')
 const args = [
   'run',
@@ -54,10 +79,7 @@ const args = [
   '--reporter=json',
   `--outputFile.json=${report}`,
 ]
-const ok = await run('tests', bin('vitest'), [...args, ...only], {
-  quiet: false,
-  env: { ...process.env, TMPDIR: folder },
-})
+const { ok, wasCut } = await runTests([...args, ...only], { ...process.env, TMPDIR: folder })
 let tests = { numPassedTests: 0, numFailedTests: 0 }
 try {
   tests = JSON.parse(readFileSync(report, 'utf8'))
@@ -65,6 +87,7 @@ try {
   // Without a report nothing ran: the exit code alone tells whether that is a failure.
 }
 rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+if (wasCut) process.exit(130)
 
 const passed = checks.filter(Boolean).length + tests.numPassedTests
 // A file that does not load, or an error outside of all tests, counts as one.

@@ -1,5 +1,6 @@
 import { spawn } from 'node:child_process'
 import { chownSync, existsSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { startTestDisplay, type TestDisplay } from './virtual-display.ts'
@@ -35,8 +36,8 @@ export const hasWaylandDesktop = ['sway', 'wl-copy', 'wtype'].every((tool) => ex
 export async function startWaylandDisplay(): Promise<WaylandDisplay> {
   const outer = await startTestDisplay()
   const screen = process.env.DISPLAY!
-  // The folders of a test run are closed to others.
-  const folder = mkdtempSync('/tmp/vellumate-wayland-')
+  // A short name: the path of a socket in here may have 107 characters.
+  const folder = mkdtempSync(join(tmpdir(), 'sway-'))
   const answer = join(folder, 'answer')
   writeFileSync(join(folder, 'configuration'), CONFIGURATION)
   const isRoot = process.getuid!() === 0
