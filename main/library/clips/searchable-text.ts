@@ -2,7 +2,7 @@ import type { ClipboardItem, ItemMetadata } from '../../../packages/shared/clip.
 import { resolveFileDisplayInfos } from '../../../packages/shared/file-display.ts'
 import { imageExifSearchText } from '../../../packages/shared/image-exif.ts'
 import { joinTexts, recordOf, textOf, textsOf } from '../../../packages/shared/metadata-values.ts'
-import { laterWords, spelledNames } from './name-words.ts'
+import { otherNames } from './name-words.ts'
 import { normalizeSourceApp } from './source-app-names.ts'
 import { searchContextText } from './search-context.ts'
 
@@ -100,5 +100,5 @@ export function extractSearchableText(clip: SearchableClip): string {
     imageExifSearchText(metadata.imageExif),
     body.slice(0, MOST_BODY),
   ]).slice(0, MOST_SEARCHABLE)
-  return joinTexts([text, ...new Set([...laterWords(text), ...spelledNames(text)])])
+  return joinTexts([text, ...new Set(otherNames(text))])
 }

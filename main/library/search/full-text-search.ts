@@ -1,7 +1,7 @@
 import Database from 'better-sqlite3'
 import { narrowed, selectPage, type Selection } from '../clips/clip-pages.ts'
 import type { TimeRange } from './query-language.ts'
-import { spelledNames } from '../clips/name-words.ts'
+import { closedNames, otherNames, spelledNames } from '../clips/name-words.ts'
 import { findMaskedClips } from '../clips/metadata-facts.ts'
 import type { SqlValue, Store } from '../store/store.ts'
 
@@ -25,7 +25,9 @@ const rowids = (store: Store, sql: string, ...values: SqlValue[]) =>
     .all(...values) as number[]
 
 /** Control characters end a word as well: the full-text engine stops at a NUL. */
-const wordsOf = (query: string): string[] => [...query.split(/[\s\p{Cc}]+/u).filter(Boolean), ...spelledNames(query)]
+const wordsOf = (query: string): string[] => [
+  ...new Set([...query.split(/[\s\p{Cc}]+/u).filter(Boolean), ...spelledNames(query)]),
+]
 
 /** These scripts put no space between words: a phrase, up to its next mark, is one entry of the index, or term. */
 const UNSPACED =
@@ -82,7 +84,9 @@ function accentuations(word: string): string[] {
 }
 
 /** What a text may hold for a word that is searched for: the word, or another form in place of its last part. */
-function beginningsOf(typed: string): string[] {
+const beginningsOf = (typed: string): string[] => [typed, ...closedNames(typed)].flatMap(formsOf)
+
+function formsOf(typed: string): string[] {
   const word = typed.toLowerCase()
   const last = word.match(TERMS)?.at(-1) ?? ''
   if (!/^\p{Script=Latin}{3,}$/u.test(last)) return accentuations(word)
@@ -156,11 +160,11 @@ const plainWords = (text: string): string => {
 
 /** The sensitive clips that match; the full-text index knows nothing of them. */
 function maskedMatches(store: Store, words: readonly string[]): number[] {
-  const wanted = words.map(plainWords).filter(Boolean)
+  const wanted = words.filter(plainWords).map((word) => [word, ...closedNames(word)].map(plainWords))
   if (wanted.length === 0) return []
   return findMaskedClips(store, (text) => {
-    const plain = plainWords([text, ...spelledNames(text)].join(' '))
-    return wanted.every((word) => plain.includes(UNSPACED.test(word) ? word.trim() : word))
+    const plain = plainWords([text, ...otherNames(text)].join(' '))
+    return wanted.every((forms) => forms.some((word) => plain.includes(UNSPACED.test(word) ? word.trim() : word)))
   })
 }
 

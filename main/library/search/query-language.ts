@@ -217,10 +217,12 @@ function parseSender(query: string, sourceApp: string | null, device: DeviceHint
 const NARROWER_WORDS = wordSet('slack pdf screenshot screenshots')
 const HINT_WORDS = [...KIND_WORDS, ...TYPE_WORDS].map(([word]) => word).filter((word) => !NARROWER_WORDS.has(word))
 /** They tie the others together, and no clip has to hold them. */
-const FILLERS = wordSet('a all an by clips copied everything from i in my of on that the things using via what')
+const FILLERS = wordSet(
+  'a all an and at by clips copied everything for from i in is it me my of on or that the things this to using via was what with',
+)
 const SOURCE_PHRASE = /\b(?:from|in|via|using)(?:\s+\S{3,}){1,2}$/i
 
-const withoutFillers = (text: string): string[] =>
+export const withoutFillers = (text: string): string[] =>
   text.split(/\s+/).filter((word) => word && !FILLERS.has(word.toLowerCase()))
 
 export function parseSearchQuery(query: string, now = Date.now()): ParsedSearchQuery {

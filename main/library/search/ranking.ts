@@ -3,7 +3,7 @@ import { resolveFileDisplayInfos } from '../../../packages/shared/file-display.t
 import { recordOf, textOf, textsOf } from '../../../packages/shared/metadata-values.ts'
 import type { ParsedSearchQuery, TimeRange } from './query-language.ts'
 import { deviceHintMatches, isVisualSearchQuery, sourceAppMatches } from './query-language.ts'
-import { laterWords } from '../clips/name-words.ts'
+import { otherNames } from '../clips/name-words.ts'
 import { searchContextText } from '../clips/search-context.ts'
 import { fileSearchText, searchableBodyText } from '../clips/searchable-text.ts'
 
@@ -127,7 +127,7 @@ function scoreItem(item: ClipboardListItem, words: SearchWords, now: number): nu
 
   const fields: [text: string, exact: number, synonym: number][] = [
     [names, 6, 2.2],
-    [[title, ...laterWords(item.title)].join(' ').toLowerCase(), 4, 1.4],
+    [[title, ...otherNames(item.title)].join(' ').toLowerCase(), 4, 1.4],
     [files.extensions.toLowerCase(), 3.5, 1.2],
     [caption, isVisual ? 8 : 3, isVisual ? 2.4 : 1],
     [searchContextText(metadata.searchContext).toLowerCase(), 2.5, 0.9],

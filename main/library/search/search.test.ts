@@ -1,6 +1,7 @@
 import { afterAll, beforeEach, describe, expect, it } from 'vitest'
 import type { ClipboardListItem } from '../../../packages/shared/clip.ts'
 import type { SearchFilters } from '../../../packages/shared/search-filters.ts'
+import { processorTime } from '../../../test/processor-time.ts'
 import { libraryFolder, textClip } from '../../../test/library-fixture.ts'
 import { mergeDesktopSmartSearchRankings } from './rank-fusion.ts'
 
@@ -35,6 +36,9 @@ describe('search', () => {
   it('takes a long text as well, also of marks or in a script without spaces', () => {
     store('設定 の => 保存')
     for (const text of ['=> ', '設定 の '] as const) expect(found(text.repeat(3000))).toHaveLength(1)
+    const started = processorTime()
+    expect(found('a'.repeat(60_000))).toEqual([])
+    expect(processorTime() - started).toBeLessThan(1500)
     const lines = Array.from({ length: 3000 }, (_, at) => String.fromCodePoint(0x4e00 + at)).join('\n')
     expect(found(`設定 ${lines}`)).toEqual([])
   })
@@ -244,6 +248,7 @@ describe('smart search', () => {
     expect(meant('receipt yesterday')).toEqual([])
     expect(meant('lunch photo')).toEqual([])
     expect(meant('supper')).toEqual([])
+    expect(meant('the lunch')).toEqual(['lunch'])
     expect(meant('lunch from figma')).toEqual(['lunch'])
     expect(meant('from figma')).toEqual([])
     library.upsertItem(textClip('https://example.com', { type: 'url', sourceApp: 'Slack' }))
@@ -298,10 +303,13 @@ describe('smart search', () => {
     ['request', 'XMLHttpRequest'],
     ['c++', 'C/C++ in short'],
     ['c#', 'C# in short'],
+    ['wifi', 'the Wi-Fi'],
+    ['wi-fi', 'a WIFI'],
+    ['obrien', 'O’Brien'],
   ])('finds by %s the name that holds it', (query, text) => {
     store(text, 'cats and folders', 'a cup')
     library.upsertItem(textClip(`${text}, secret`, { metadata: { sensitive: true } }))
-    expect(found(query)).toEqual(query.startsWith('c') ? [`${text}, secret`, text] : [text])
+    expect(found(query)).toEqual([`${text}, secret`, text])
   })
 
   it('finds a day that a text mentions when nothing was copied on it', () => {

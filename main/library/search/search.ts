@@ -5,7 +5,7 @@ import type { Selection } from '../clips/clip-pages.ts'
 import { findPage, type SearchScope } from './full-text-search.ts'
 import { scheduleThumbnailBackfill } from '../clips/lazy-thumbnails.ts'
 import { awaitedCards } from '../collections/pending-members.ts'
-import { parseSearchQuery, type ParsedSearchQuery, type TimeRange } from './query-language.ts'
+import { parseSearchQuery, withoutFillers, type ParsedSearchQuery, type TimeRange } from './query-language.ts'
 import { mergeDesktopSmartSearchRankings, type SemanticMatch } from './rank-fusion.ts'
 import { readCards } from '../clips/read-cards.ts'
 import { applyStructuredFilters, hasNamedSource, matchesMentionedDates, rankClipboardItems } from './ranking.ts'
@@ -171,6 +171,11 @@ function findMeant(store: Store, asked: Asked): { clips: ClipboardListItem[]; ar
   const clips = findHinted(store, asked, parsed.words)
   if (clips.length === 0 && parsed.hasStructuredHints)
     return { clips: findWithoutWords(store, asked), areMatches: false }
+  if (clips.length === 0) {
+    // Nobody who describes "the login error" means a text with "the".
+    const described = withoutFillers(parsed.words).join(' ')
+    return { clips: described ? findHinted(store, asked, described) : [], areMatches: true }
+  }
   if (!parsed.isOnlyHints) return { clips, areMatches: true }
   // A clip that happens to hold "from" must not stand for all that come from there.
   const hinted = findHinted(store, asked, '')

@@ -1,7 +1,7 @@
 import type { Store } from './store.ts'
 
 /** A pass that brings older clips up to date; one that finished never runs again. */
-type Repair = 'sensitive-texts' | 'provenance' | 'search-words' | 'thumbnails'
+type Repair = 'sensitive-texts' | 'provenance' | 'search-names' | 'thumbnails'
 
 export const isRepaired = (store: Store, repair: Repair): boolean =>
   !!store.get('SELECT 1 FROM library_repairs WHERE name = ?', repair)

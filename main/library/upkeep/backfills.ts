@@ -42,7 +42,7 @@ export function backfillSearchContext(store: Store): void {
   startPass(
     store,
     '[search-context]',
-    repairOnce(store, 'search-words', () => renewSearchColumns(store)),
+    repairOnce(store, 'search-names', () => renewSearchColumns(store)),
   )
 }
 
