@@ -6,6 +6,7 @@ import { pathToFileURL } from 'node:url'
 import { isDeepStrictEqual } from 'node:util'
 import type { SyncState } from '../packages/shared/sync-records.ts'
 import { isRecoveryCodeClip } from '../packages/shared/recovery-clip.ts'
+import { isUnproven } from '../packages/shared/unproven-clips.ts'
 import { startBridge } from '../main/bridge/bridge-transport.ts'
 import { registerIpcHandlers } from '../main/bridge/register-handlers.ts'
 import { computeClipHash } from '../main/core/content-hash.ts'
@@ -137,7 +138,10 @@ async function serveDevice(): Promise<void> {
         clips: clips
           .map(
             ({ type, hash, content, isPinned, isFavorite }) =>
-              (type === 'file' ? hash : content) + (isPinned ? ' pinned' : '') + (isFavorite ? ' ♥' : ''),
+              (type === 'file' ? hash : content) +
+              (isUnproven(hash) ? ' unproven' : '') +
+              (isPinned ? ' pinned' : '') +
+              (isFavorite ? ' ♥' : ''),
           )
           .toSorted(),
         hashes: clips.map(({ hash }) => hash).toSorted(),
@@ -432,7 +436,11 @@ class Walk {
       for (const [place, other] of others.entries()) {
         const there = other[kind as keyof Holdings]
         if (isDeepStrictEqual(entries, there)) continue
-        const only = (these: string[], those: string[]) => JSON.stringify(these.filter((one) => !those.includes(one)))
+        // One device can have twice what the others have once.
+        const only = (these: string[], those: string[]) => {
+          const left = [...those]
+          return JSON.stringify(these.filter((one) => !left.includes(one) || !delete left[left.indexOf(one)]))
+        }
         return `${kind}: only on 0: ${only(entries, there)}, only on ${place + 1}: ${only(there, entries)}`
       }
     if (!isDeepStrictEqual(inCloud, first!.hashes))

@@ -2,6 +2,7 @@ import { afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vite
 import { DEVICE_REQUEST_PROTOCOL } from '../../packages/shared/device-linking.ts'
 import { readClipDocument } from '../../packages/shared/cloud-clip-document.ts'
 import { isUnproven } from '../../packages/shared/unproven-clips.ts'
+import { computeClipHash } from '../core/content-hash.ts'
 import { getSettings, updateSettings } from '../core/settings-store.ts'
 import { approvalAt, compareCodes, encryptedAccount } from '../../test/encrypted-device.ts'
 import { putClip } from '../../test/syncing-device.ts'
@@ -248,6 +249,15 @@ describe('somebody in the account without its key', () => {
     await until(() => expect(device.texts()).toHaveLength(4))
     await device.copy('git pull')
     expect(library.getItemByHash(hash)).toMatchObject({ content: 'git pull', copyCount: 1 })
+    // Its document is the user's own now: nothing of the forged clip is left.
+    await until(() => expect(device.texts()).toHaveLength(4))
+    // Nor is there when another device has deleted the copy by the time that this one hears of it.
+    forge('c6', { hash: computeClipHash('text', 'git push') })
+    await until(() => expect(device.texts()).toHaveLength(5))
+    library.upsertItem({ content: 'git push' })
+    const deleted = { deletedAt: Date.now(), syncedAt: SERVER_TIME }
+    account.cloud.apply([{ kind: 'merge', path: clipAt('c6'), fields: deleted }])
+    await until(() => expect(device.texts()).toHaveLength(4))
 
     // Nothing seals the forgery, not even the user's pin.
     const forged = library.togglePin('c4')!

@@ -65,12 +65,10 @@ function sealAgain({ library, push, session }: SyncContext, { id, hash }: CloudC
   if (clip && !isUnproven(clip.hash)) void push.pushItem(clip, { flags: CLIP_FLAGS })
 }
 
-function applyTombstone(context: SyncContext, clip: CloudClipboardDocument, deletedAt: number): Applied {
-  if (deletedAt < getBackupRestoredAt()) return 'nothing'
+/** `hash` is what the clip goes by on this device. */
+function deleteHere(context: SyncContext, clip: CloudClipboardDocument, deletedAt: number, hash: string): void {
   const { library, callbacks, deletion, held } = context
   const { id } = clip
-  const hashHere = library.getHashForId(id)
-  const hash = hashHere !== null && isUnproven(hashHere) ? hashHere : clip.hash
   const isErased = clip.erasedAt > 0 && !holdsClip(clip)
   const news = newsHere(context, hash)
   const until = deletedUpTo({ ...clip, deletedAt }, news, isJoining(context))
@@ -88,6 +86,14 @@ function applyTombstone(context: SyncContext, clip: CloudClipboardDocument, dele
   }
   if (isErased && mayErase(held.key, clip)) library.purgeDeletedByHash(hash, clip.erasedAt)
   giveBack(context, hash)
+}
+
+function applyTombstone(context: SyncContext, clip: CloudClipboardDocument, deletedAt: number): Applied {
+  if (deletedAt < getBackupRestoredAt()) return 'nothing'
+  const hashHere = context.library.getHashForId(clip.id)
+  // The user may have copied the same himself since it came readable.
+  if (hashHere !== null && isUnproven(hashHere)) deleteHere(context, clip, deletedAt, hashHere)
+  deleteHere(context, clip, deletedAt, clip.hash)
   return 'told'
 }
 
@@ -134,7 +140,8 @@ export async function applyCloudClip(
     sealAgain(context, clip)
     return 'nothing'
   }
-  const here = isOwn ? liveHere(context, clip) : null
+  // What came readable before gives way to the sealed clip, also to one that was copied and sealed here.
+  const here = isOwn && !isUnproven(context.library.getHashForId(clip.id)) ? liveHere(context, clip) : null
   // This device wrote the document last, but another one may have pinned the clip in between.
   if (here) return takeFlags(context, here, clip) !== here || isRevived ? 'listed' : 'nothing'
 
