@@ -150,6 +150,19 @@ describe('the pointer on a card', () => {
     }
   })
 
+  test('leaves a clip alone that a key deletes right behind the click', async () => {
+    const { page, core, cards, close } = await openCards({
+      clips: sampleCards(['text', 'log']),
+      settings: { copyOnClick: true },
+    })
+    await cards.first().click({ position: { x: 60, y: 80 } })
+    await page.keyboard.press('Delete')
+    await page.waitForTimeout(350)
+    expect(await cards.count()).toBe(1)
+    expect(core.callsOf('clipboard:copy')).toEqual([])
+    await close()
+  })
+
   test('closes an open menu without pasting the clip below, which the next click does', async () => {
     const { page, core, cards, close } = await openCards({
       clips: sampleCards(['text']),

@@ -20,6 +20,7 @@ import { CardMeta, cardMetaOf, metaHasPlace } from './card-meta.tsx'
 import { ClipBoundary } from './clip-boundary.tsx'
 import { fileTransferView } from './file-transfer.ts'
 import { useHoverReveal } from './secret-reveal.ts'
+import { cancelCopy, copySoon } from './waiting-copy.ts'
 import { completeClips } from './whole-clips.ts'
 import { isCaptureGhost } from '../../store/capture-placeholder.ts'
 import './clip-card.css'
@@ -46,13 +47,6 @@ interface ClipboardCardProps {
 /** The clip that a double click began on: a copy moves it to the top, and its neighbour is under the second press. */
 let pressedId: string | null = null
 
-/**
- * A copied clip closes the shelf: at once, the second press of a double click would land in the program behind. So the
- * first one waits this long for it.
- */
-const DOUBLE_CLICK_MS = 260
-let waitingCopy: ReturnType<typeof setTimeout> | undefined
-
 /** Whether the last press on a card was meant for the menu that it closed. */
 let isForMenu = false
 
@@ -65,16 +59,16 @@ function pointerHandlers(props: ClipboardCardProps) {
     },
     onClick(event: MouseEvent) {
       if (event.detail > 1 || isForMenu) return
-      clearTimeout(waitingCopy)
+      cancelCopy()
       pressedId = item.id
       const flags = { multi: event.ctrlKey || event.metaKey, range: event.shiftKey }
       onSelect(item.id, flags)
       if (flags.multi || flags.range || isCaptureGhost(item)) return
       if (pasteOnClick) onPaste(item.id)
-      else if (copyOnClick) waitingCopy = setTimeout(() => onCopy(item.id), DOUBLE_CLICK_MS)
+      else if (copyOnClick) copySoon(() => onCopy(item.id))
     },
     onDoubleClick() {
-      clearTimeout(waitingCopy)
+      cancelCopy()
       // Where a click pastes, the first of the two has done it.
       if (!pasteOnClick) onPaste(pressedId ?? item.id)
     },

@@ -1,6 +1,7 @@
 import { core } from '../../bridge/vellumate.ts'
 import { useAppStore } from '../../store/app-store.ts'
 import { selectedIdOf } from '../../store/selection.ts'
+import { cancelCopy } from '../card/waiting-copy.ts'
 
 interface Place {
   x: number
@@ -9,6 +10,7 @@ interface Place {
 
 /** Opens the menu of a clip, or of the selected clips when it is one of them: at the pointer unless a place is given. */
 export function openClipMenu(id: string, place?: Place) {
+  cancelCopy()
   const { selectedIds } = useAppStore.getState()
   const isOfSeveral = selectedIds.has(id)
   if (!isOfSeveral) useAppStore.setState({ chosenId: id, selectedIds: new Set() })

@@ -4,6 +4,7 @@ import { core } from '../../bridge/vellumate.ts'
 import { isOnboarding, isSidebar, useAppStore } from '../../store/app-store.ts'
 import { isLayerOpen } from '../../ui/layers.ts'
 import { requestAskAi } from '../ai/ask-ai.ts'
+import { cancelCopy } from '../card/waiting-copy.ts'
 import { CAPTURE_GHOST_ID, isCaptureGhost } from '../../store/capture-placeholder.ts'
 import { chosenOf, clipsToUse, selectedIdOf } from '../../store/selection.ts'
 import {
@@ -219,6 +220,8 @@ export function useKeyboardNavigation() {
       const press = { key, code, ctrlKey, metaKey, altKey, shiftKey, repeat: isHeldDown(event) }
       const action = shelfActionOf(press, { inSearch, isVertical: isSidebar(store.getState()) })
       if (!action) return
+      // Who closes the shelf or types on right behind a click still wants the copy.
+      if (action.do !== 'back-out' && action.do !== 'type') cancelCopy()
       // Words marked in the preview are copied by the web view itself, which knows no second way to copy.
       if (action.do === 'copy' && hasMarkedText()) return
       if (action.do === 'copy-plain' && hasMarkedText() && document.execCommand('copy')) return event.preventDefault()

@@ -57,7 +57,7 @@ export const TIPS: readonly Tip[] = [
     id: 'pin',
     icon: PinIcon,
     isDue: ({ items }) => items.length >= 30,
-    title: () => 'Pin your most-used clips so they never scroll away — tap the pin on any card.',
+    title: () => 'Pin your most-used clips so they never scroll away — right-click a card and choose Pin.',
     ctaLabel: 'Got it',
   },
   {
