@@ -70,6 +70,20 @@ it('offers what fits the clip, and tells the page that asked what was picked', a
   backend.isBackendConfigured = true
 })
 
+it('takes clips out of the collections that the clip is in', async () => {
+  const { id: trip } = core.library.createCollection('Trip')
+  core.library.createCollection('Work')
+  const ids = ['a', 'b'].map((text) => core.library.upsertItem(textClip(text)).id)
+  for (const id of ids) core.library.addToCollection(trip, id)
+  const inTrip = () => core.library.search({ query: '', collectionId: trip }).length
+  expect(await open(ids[0]!, ids)).toContain('Remove 2 items from Trip')
+  expect(await open(ids[0]!)).not.toContain('Remove from Work')
+  core.desktop.menus.pickShown('Remove from Trip')
+  expect(inTrip()).toBe(1)
+  expect(core.told.at(-1)).toEqual(['overlay', 'collections:updated'])
+  expect(await open(ids[0]!)).not.toContain('Remove from Trip')
+})
+
 it('offers no way out for the recovery code', async () => {
   const clip = { ...E2EE_RECOVERY_CLIP, id: RECOVERY_CLIP_ID, content: 'ABCD-EFGH-JKMN-PQRS-TVWX' }
   const menu = await open(core.library.upsertItem(clip).id)

@@ -18,6 +18,7 @@ import { isBackendConfigured, SHARE_LINK_BASE_URL } from '../core/configuration.
 import { getSettings } from '../core/settings-store.ts'
 import type { CoreServices } from '../services/core-services.ts'
 import type { RequestHandlers } from './bridge-transport.ts'
+import { leaveCollection } from './collection-handlers.ts'
 import { storedPaths } from '../capture/files/file-clips.ts'
 import type { SettingsChanges } from '../services/settings-changes.ts'
 
@@ -211,14 +212,20 @@ export function createClipMenu(
     }
     const collect: Entry = {
       label: isSingle ? 'Add to collection' : `Add${items} to collection`,
-      submenu: collections.map(({ id, name }) => ({ label: name, pick: choose('addToCollection', id) })),
+      submenu: collections.map(({ id, name }) => ({ label: shorten(name, 40), pick: choose('addToCollection', id) })),
     }
+    const leave = (collectionId: string) => () => {
+      for (const id of ids) leaveCollection(services, collectionId, id)
+      events.toOverlay('collections:updated')
+    }
+    const holding = collections.filter(({ id, kind }) => kind === 'manual' && clip.collectionIds.includes(id))
     return separated([
       [
         { label: `Paste${items}`, pick: choose('paste') },
         { label: `Copy${items}`, pick: choose('copy') },
         ...single,
         ...(collections.length > 0 ? [collect] : []),
+        ...holding.map(({ id, name }) => ({ label: `Remove${items} from ${shorten(name, 40)}`, pick: leave(id) })),
       ],
       ...(isSingle && isOwn ? ownParts(clip, choose) : []),
       [{ label: `Delete${items}`, pick: choose('delete') }],

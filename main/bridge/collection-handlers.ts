@@ -16,7 +16,14 @@ const UNDO_MS = 8000
 
 type CollectionServices = Pick<CoreServices, 'events' | 'library' | 'overlay' | 'sharing' | 'syncEngine'>
 
-export function collectionHandlers({ events, library, overlay, sharing, syncEngine }: CollectionServices) {
+/** Takes a clip out of a collection, on all devices. */
+export function leaveCollection({ library, syncEngine }: CollectionServices, collectionId: string, itemId: string) {
+  const hash = library.removeFromCollection(collectionId, itemId)
+  if (hash) void syncEngine.deleteMembership(collectionId, hash)
+}
+
+export function collectionHandlers(services: CollectionServices) {
+  const { events, library, overlay, sharing, syncEngine } = services
   const find = (id: string): Collection | undefined => library.getCollections().find((one) => one.id === id)
 
   function pushed(collection: Collection): Collection {
@@ -124,8 +131,7 @@ export function collectionHandlers({ events, library, overlay, sharing, syncEngi
       return added !== null
     },
     'collections:removeItem': (_asking, collectionId, itemId) => {
-      const hash = library.removeFromCollection(collectionId, itemId)
-      if (hash) void syncEngine.deleteMembership(collectionId, hash)
+      leaveCollection(services, collectionId, itemId)
       return true
     },
   } satisfies Partial<RequestHandlers>
