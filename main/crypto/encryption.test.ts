@@ -3,6 +3,7 @@ import { approvalAt, compareCodes, encryptedAccount } from '../../test/encrypted
 import { putClip } from '../../test/syncing-device.ts'
 import { RECOVERY_CLIP_ID } from '../../packages/shared/recovery-clip.ts'
 import { until } from '../../test/until.ts'
+import { openSnippetTexts, type SealedSnippetTexts } from './cloud-documents.ts'
 import { buildQrGrantDoc, buildQrRequestDoc, checkQrRequest, openQrGrantDoc } from './linking/qr-link.ts'
 import { generateHandoffKeypair } from './linking/x25519.ts'
 
@@ -319,4 +320,22 @@ it('seals what was readable once, on the device that turns encryption on, also a
   put('afterwards')
   for (const { encryption } of [device, second]) await encryption.encryptExistingPlaintextCloud('ann')
   expect(sealed('afterwards')).toBe(false)
+})
+
+it('seals a snippet as it is by then, when another device edits it meanwhile', async () => {
+  const path = 'users/ann/snippets/s'
+  const edit = (body: string) => account.cloud.apply([{ kind: 'merge', path, fields: { trigger: ';sig', body } }])
+  edit('before')
+  account.cloud.refuse = (operation, written) => (operation === 'write' && written === path ? 'unavailable' : null)
+  const { device } = await account.first()
+  await device.encryption.encryptExistingPlaintextCloud('ann').catch(() => {})
+  account.cloud.refuse = (_operation, read) => {
+    if (read !== 'users/ann/snippets') return null
+    account.cloud.refuse = () => null
+    setImmediate(edit, 'edited')
+    return null
+  }
+  await device.encryption.encryptExistingPlaintextCloud('ann')
+  const { enc } = account.cloud.fields(path) as { enc: SealedSnippetTexts }
+  expect(openSnippetTexts(enc, device.context.held.key)).toMatchObject({ body: 'edited' })
 })

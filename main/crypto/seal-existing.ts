@@ -3,15 +3,7 @@ import { textOf } from '../../packages/shared/metadata-values.ts'
 import type { SmartCollectionRule } from '../../packages/shared/search-filters.ts'
 import { LARGE_CONTENT_THRESHOLD } from '../core/configuration.ts'
 import { addPendingPush } from '../core/pending-operations.ts'
-import {
-  type CloudDocument,
-  type CloudDocuments,
-  CloudError,
-  type CloudFields,
-  type CloudQuery,
-  REMOVE_FIELD,
-  SERVER_TIME,
-} from '../cloud/cloud.ts'
+import { type CloudDocument, type CloudDocuments, type CloudFields, REMOVE_FIELD, SERVER_TIME } from '../cloud/cloud.ts'
 import {
   decryptCloudCollectionDocument,
   openSnippetTexts,
@@ -21,6 +13,8 @@ import {
   wrapCollectionDocForE2ee,
   wrapSnippetDocForE2ee,
 } from './cloud-documents.ts'
+import { E2eeLockedWriteError } from './blocked-writes.ts'
+import { readKeyId } from './keywrap.ts'
 import { isConnectionLoss } from '../cloud/sync-errors.ts'
 import { type CryptoContext, isSignedIn, signedIn } from './crypto-context.ts'
 import type { SyncKey } from './encryption.ts'
@@ -76,20 +70,23 @@ type Change = (document: CloudDocument) => CloudFields | null
 
 /** Goes through documents page by page and changes those that need it; false when `documentsNow` ended it early. */
 async function changeAll(
-  query: Pick<CloudQuery, 'collection' | 'where'>,
+  userId: string,
+  /** The account's key that the changes are for; null when it has none any more. */
+  keyId: string | null,
+  name: string,
   documentsNow: () => CloudDocuments | null,
   changeOf: Change,
 ): Promise<boolean> {
+  const collection = `users/${userId}/${name}`
   for (let startAfter: string | undefined; ;) {
     const documents = documentsNow()
     if (!documents) return false
-    const page = await documents.query({ ...query, orderBy: ['__name__', 'asc'], limit: PAGE, startAfter })
-    const changes = page.flatMap((document) => {
-      const fields = changeOf(document)
-      return fields ? [{ path: document.path, fields }] : []
-    })
-    for (let from = 0; from < changes.length; from += AT_ONCE)
-      await Promise.all(changes.slice(from, from + AT_ONCE).map((change) => changeIfThere(documents, change)))
+    const page = await documents.query({ collection, orderBy: ['__name__', 'asc'], limit: PAGE, startAfter })
+    const stale = page.filter((document) => changeOf(document))
+    for (let from = 0; from < stale.length; from += AT_ONCE)
+      await Promise.all(
+        stale.slice(from, from + AT_ONCE).map(({ path }) => changeNow(documents, userId, keyId, path, changeOf)),
+      )
     if (page.length < PAGE) return true
     startAfter = page.at(-1)!.id
   }
@@ -133,7 +130,7 @@ async function sealAll(context: CryptoContext, userId: string): Promise<void> {
   if (left.length > 0) void context.sync.captureRules.pushCaptureRulesConfig()
   const withObjects = new Set<unknown>()
   for (const [name, reseal] of left) {
-    const isWhole = await changeAll({ collection: `users/${userId}/${name}` }, documentsNow, (document) => {
+    const isWhole = await changeAll(userId, normalizeE2eeKeyId(keyId), name, documentsNow, (document) => {
       const { enc, type, storagePath, hash } = document.fields
       if (!enc && (type === 'file' || storagePath)) withObjects.add(hash)
       return reseal(document, key, keyId)
@@ -179,17 +176,26 @@ export async function openSharedDocuments(context: CryptoContext, userId: string
     ['snippets', openSnippet],
     ['collections', openCollection],
   ] as const)
-    await changeAll({ collection: `users/${userId}/${name}` }, documentsNow, (document) => {
+    await changeAll(userId, null, name, documentsNow, (document) => {
       const opened = open(document, key)
       return opened && { ...opened, enc: null, e2eeKeyId: null }
     })
 }
 
-/** A document that was deleted meanwhile must not come back. */
-async function changeIfThere(documents: CloudDocuments, { path, fields }: { path: string; fields: CloudFields }) {
-  try {
-    await documents.update(path, fields)
-  } catch (error) {
-    if (!(error instanceof CloudError && error.code === 'not-found')) throw error
-  }
-}
+/**
+ * Changes a document as it is at that moment: it may have been edited or erased since its page was read. Rejects when
+ * another device has changed the account's encryption meanwhile: nobody could open it then.
+ */
+const changeNow = (
+  documents: CloudDocuments,
+  userId: string,
+  keyId: string | null,
+  path: string,
+  changeOf: Change,
+): Promise<void> =>
+  documents.transaction(async (transaction) => {
+    const [keyIdNow, document] = await Promise.all([readKeyId(transaction, userId), transaction.read(path)])
+    if (keyIdNow !== keyId) throw new E2eeLockedWriteError()
+    const fields = document && changeOf(document)
+    if (fields) transaction.write({ kind: 'update', path, fields })
+  })
