@@ -1,5 +1,4 @@
 /** What can be done with a clip's media and files: look at them, play them, open, save and drag them. */
-import { existsSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import type { ClipboardItem } from '../../packages/shared/clip.ts'
@@ -16,6 +15,7 @@ import { appFolders } from '../../platform/folders.ts'
 import type { DesktopWindow } from '../../platform/windows.ts'
 import { clipMediaUrlFor, localVideoPathExists, rememberClipMediaPath } from '../capture/sources/clip-media-scheme.ts'
 import { isImageFilePath, storedPaths } from '../capture/files/file-clips.ts'
+import { filesThere } from '../capture/files/paths-on-disk.ts'
 import { imageClipToTempFile } from '../capture/clipboard/clip-pictures.ts'
 import { encodePng } from '../core/pictures.ts'
 import type { CoreServices } from '../services/core-services.ts'
@@ -60,7 +60,7 @@ export function clipFileHandlers({ desktop, library, sharing, syncEngine, overla
   }
 
   async function playableFile(clip: ClipboardItem, mayFetch: boolean): Promise<string | null> {
-    const local = localVideoPathExists(clip)
+    const local = await localVideoPathExists(clip)
     if (local || !mayFetch) return local
     const paths = await syncEngine.materializeFileClip(clip).catch((error: Error) => {
       console.warn('[clip-media] a video could not be fetched:', error.message)
@@ -125,7 +125,7 @@ export function clipFileHandlers({ desktop, library, sharing, syncEngine, overla
         paths.push(...(Array.isArray(listed) ? listed.filter(isPath) : []), ...storedPaths(clip))
       }
     }
-    return [...new Set(paths)].filter((path) => existsSync(path))
+    return filesThere([...new Set(paths)])
   }
 
   async function startDrag(asking: DesktopWindow, ids: readonly string[]): Promise<void> {

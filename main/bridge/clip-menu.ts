@@ -1,6 +1,5 @@
 import { detectEntities } from '../../packages/shared/entities.ts'
 import { cutText } from '../../packages/shared/cut-text.ts'
-import { existsSync } from 'node:fs'
 import type { ClipboardItem } from '../../packages/shared/clip.ts'
 import { isSharedClipItem, memberOfGhost } from '../../packages/shared/cloud-clips.ts'
 import { isPreviewableMediaClip } from '../../packages/shared/clip-media.ts'
@@ -20,6 +19,7 @@ import type { CoreServices } from '../services/core-services.ts'
 import type { RequestHandlers } from './bridge-transport.ts'
 import { leaveCollection } from './collection-handlers.ts'
 import { storedPaths } from '../capture/files/file-clips.ts'
+import { filesThere } from '../capture/files/paths-on-disk.ts'
 import type { SettingsChanges } from '../services/settings-changes.ts'
 
 type Entry = MenuAction | Submenu
@@ -136,16 +136,16 @@ function colorPart({ metadata }: ClipboardItem, copy: (text: string) => () => vo
   return [{ label: 'Copy color as', submenu: [hex[0], rgb].map((text) => ({ label: text, pick: copy(text) })) }]
 }
 
-function filePart(
+async function filePart(
   clip: ClipboardItem,
   { desktop, overlay }: Pick<CoreServices, 'desktop' | 'overlay'>,
   choose: Choose,
-): Entry[] {
+): Promise<Entry[]> {
   const { dialogs, app } = desktop
   // The shelf would lie on the program that opens, without the keyboard.
   const leaveTo = (open: Promise<unknown>) => void open.then(() => overlay.hideOverlay())
   if (clip.type !== 'file') return []
-  const path = storedPaths(clip).find((one) => existsSync(one))
+  const [path] = await filesThere(storedPaths(clip))
   const revealLabel = app.info.platform === 'darwin' ? 'Show in Finder' : 'Show in file manager'
   return [
     { label: 'Download…', pick: choose('downloadFile') },
@@ -177,7 +177,7 @@ export function createClipMenu(
   }
 
   /** Only of a single clip that is the user's own. */
-  function ownParts(clip: ClipboardItem, choose: Choose): Entry[][] {
+  async function ownParts(clip: ClipboardItem, choose: Choose): Promise<Entry[][]> {
     const { type, content, metadata } = clip
     const domain = typeof metadata.sourceUrl === 'string' ? domainFromSourceUrl(metadata.sourceUrl) : null
     const block = { label: `Don't keep copies from ${domain}`, pick: () => void blockWebsiteDomain(domain!, clip.id) }
@@ -186,12 +186,12 @@ export function createClipMenu(
       type === 'url' && safeExternalUrl(content) ? [{ label: 'Open link in browser', pick: open(content) }] : [],
       // They would spell out what the card hides.
       ...(metadata.sensitive === true ? [] : [entitiesPart(clip, open), colorPart(clip, copy)]),
-      filePart(clip, services, choose),
+      await filePart(clip, services, choose),
       domain ? [block] : [],
     ]
   }
 
-  function menuOf(clip: ClipboardItem, ids: string[], asking: DesktopWindow): MenuTemplate {
+  async function menuOf(clip: ClipboardItem, ids: string[], asking: DesktopWindow): Promise<MenuTemplate> {
     const choose: Choose = (action, arg) => () => {
       const choice: ClipMenuAction = { action, ids, id: clip.id, ...(arg !== undefined && { arg }) }
       events.toWindow(asking, 'clipboard:menuAction', choice)
@@ -227,7 +227,7 @@ export function createClipMenu(
         ...(collections.length > 0 ? [collect] : []),
         ...holding.map(({ id, name }) => ({ label: `Remove${items} from ${shorten(name, 40)}`, pick: leave(id) })),
       ],
-      ...(isSingle && isOwn ? ownParts(clip, choose) : []),
+      ...(isSingle && isOwn ? await ownParts(clip, choose) : []),
       [{ label: `Delete${items}`, pick: choose('delete') }],
     ])
   }
@@ -245,7 +245,7 @@ export function createClipMenu(
     }
     if (!clip) return false
     const ids = selectedIds.length > 1 && selectedIds.includes(id) ? selectedIds : [id]
-    await desktop.menus.popup(menuOf(clip, ids, asking), overlay.getOverlayWindow() ?? undefined, place)
+    await desktop.menus.popup(await menuOf(clip, ids, asking), overlay.getOverlayWindow() ?? undefined, place)
     return true
   }
 }

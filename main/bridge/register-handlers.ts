@@ -43,7 +43,7 @@ export function registerIpcHandlers(
   changes = createSettingsChanges(services),
 ): void {
   const { library } = services
-  setClipMediaPathResolver((id) => {
+  setClipMediaPathResolver(async (id) => {
     const [clip] = library.getItemsByIds([id])
     return clip && localVideoPathExists(clip)
   })

@@ -1,9 +1,26 @@
 import { isUtf8 } from 'node:buffer'
 import { access, readdir } from 'node:fs/promises'
 import { basename, dirname } from 'node:path'
+import { runTool } from '../../core/processes.ts'
 
 /** Stands in a text for bytes that are no UTF-8. */
 const UNREADABLE = '\uFFFD'
+
+const PRINT_THOSE_THERE = 'for file do if [ -e "$file" ]; then printf "%s\\0" "$file"; fi; done'
+/** A busy computer takes its time, too. */
+const DRIVE_LIMIT_MS = 3000
+
+/**
+ * Those of a clip's files that are there. A drive that hangs, as one in a network that this computer has left, stops whoever
+ * asks for a file on it until it is back: so another process asks, and when that hears nothing, all count as gone.
+ */
+export async function filesThere(paths: readonly string[], limit = DRIVE_LIMIT_MS): Promise<string[]> {
+  if (paths.length === 0) return []
+  const args = ['-0', 'sh', '-c', PRINT_THOSE_THERE, 'sh']
+  const { stdout } = await runTool('xargs', args, { input: paths.join('\0'), limit })
+  const found = new Set(stdout.toString().split('\0'))
+  return paths.filter((path) => path && found.has(path))
+}
 
 /** Where a file of a folder lies; its name may be in any encoding. */
 export const pathIn = (folder: string | Buffer, name: Buffer): Buffer =>

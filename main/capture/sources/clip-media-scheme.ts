@@ -1,16 +1,16 @@
-import { existsSync } from 'node:fs'
 import type { ClipboardItem } from '../../../packages/shared/clip.ts'
 import { localVideoFilePath } from '../../../packages/shared/clip-media.ts'
 import type { Media, SchemeAnswer } from '../../../platform/media.ts'
+import { filesThere } from '../files/paths-on-disk.ts'
 import type { Icon } from './favicons.ts'
 
 /** Under its addresses the pages get videos and icons, without ever naming a file. */
 export const CLIP_MEDIA_SCHEME = 'clip-media'
 
-type PathResolver = (clipId: string) => string | null | undefined
+type PathResolver = (clipId: string) => Promise<string | null | undefined>
 type IconHandler = (url: URL) => Promise<{ status?: number } & Partial<Icon>>
 
-let resolvePath: PathResolver = () => null
+let resolvePath: PathResolver = async () => null
 let answerIcon: IconHandler | null = null
 /** Files found for a clip outside the library, such as one fetched for its preview. */
 const rememberedPaths = new Map<string, string>()
@@ -37,8 +37,14 @@ export function rememberClipMediaPath(id: string, filePath: string): void {
 export const clipMediaUrlFor = (id: string): string => `${CLIP_MEDIA_SCHEME}://play/${encodeURIComponent(id)}`
 
 /** A clip's first video that is on this machine. */
-export const localVideoPathExists = (item: Pick<ClipboardItem, 'content' | 'metadata'>): string | null =>
-  localVideoFilePath(item, existsSync)
+export async function localVideoPathExists(item: Pick<ClipboardItem, 'content' | 'metadata'>): Promise<string | null> {
+  const named: string[] = []
+  localVideoFilePath(item, (path) => {
+    named.push(path)
+    return false
+  })
+  return (await filesThere(named))[0] ?? null
+}
 
 const plain = (status: number, text: string): SchemeAnswer => ({ status, body: { bytes: Buffer.from(text) } })
 
@@ -59,9 +65,9 @@ async function answerIconAddress(url: URL): Promise<SchemeAnswer> {
   }
 }
 
-function pathInLibrary(id: string): string | null | undefined {
+async function pathInLibrary(id: string): Promise<string | null | undefined> {
   try {
-    return resolvePath(id)
+    return await resolvePath(id)
   } catch (error) {
     console.error('[clip-media] The library did not answer:', error instanceof Error ? error.message : error)
     return null
@@ -78,6 +84,7 @@ export async function answerClipMedia(address: string): Promise<SchemeAnswer> {
   } catch {
     return plain(400, 'bad url')
   }
-  const file = rememberedPaths.get(id) ?? pathInLibrary(id)
-  return file && existsSync(file) ? { status: 200, body: { file } } : plain(404, 'not found')
+  const named = rememberedPaths.get(id) ?? (await pathInLibrary(id))
+  const [file] = await filesThere(named ? [named] : [])
+  return file ? { status: 200, body: { file } } : plain(404, 'not found')
 }

@@ -84,7 +84,8 @@ const isFrom = (time: Date, path: string): Promise<boolean> =>
 export function hasToBeSealed(context: SyncContext, userId: string, clip: ClipboardItem): boolean {
   if (!keyFor(context, userId) || assetsIn(userId, clip.metadata).every(({ encrypted }) => encrypted)) return false
   const kept = keptAssets(clip).filter(({ snapshotPath }) => existsSync(snapshotPath))
-  return storedPaths(clip).every((path) => existsSync(path) || kept.some(({ sourcePath }) => sourcePath === path))
+  // The copies first: the drive with the originals may hang.
+  return storedPaths(clip).every((path) => kept.some(({ sourcePath }) => sourcePath === path) || existsSync(path))
 }
 
 /** Brings the files of clips into the account's cloud, sealed where the account is. */

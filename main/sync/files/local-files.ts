@@ -3,6 +3,7 @@ import type { ClipboardItem, LocalAsset } from '../../../packages/shared/clip.ts
 import { tellLeftBehind } from '../../../packages/shared/files-left-behind.ts'
 import { assetIdentity, type AssetStore } from '../../capture/files/asset-store.ts'
 import { storedPaths } from '../../capture/files/file-clips.ts'
+import { filesThere } from '../../capture/files/paths-on-disk.ts'
 import { getDeviceId } from '../../core/device-identity.ts'
 import type { ClipboardDatabase } from '../../library/clipboard-database.ts'
 import { StorageSkippedError } from '../../cloud/sync-errors.ts'
@@ -37,11 +38,12 @@ export async function localFiles(clip: ClipboardItem, deps: LocalFilesDeps, coun
   const kept = keptAssets(clip).filter((asset) => existsSync(asset.snapshotPath))
   // Without a list of its own, as from an older version, a clip stands for all that was kept of it.
   const wanted = sources.length > 0 ? sources : kept.map(({ sourcePath }) => sourcePath)
+  const there = new Set(await filesThere(wanted))
   const here: (string | null)[] = []
   for (const [index, path] of wanted.entries()) {
     const { id } = assetIdentity(clip.id, path, index)
     const asset = kept.find((one) => one.sourcePath === path || one.snapshotPath === path || one.id === id)
-    if (existsSync(path)) here.push(path)
+    if (there.has(path)) here.push(path)
     else if (asset?.kind === 'directory')
       here.push(await deps.assets.extractDirectory(asset.snapshotPath, clip.id, asset.id, asset.originalName))
     else here.push(asset?.snapshotPath ?? null)

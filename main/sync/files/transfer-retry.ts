@@ -1,8 +1,8 @@
-import { existsSync } from 'node:fs'
 import type { ClipboardItem, FileTransfer } from '../../../packages/shared/clip.ts'
 import type { IpcResult } from '../../../packages/shared/vellumate-api.ts'
 import { shownText } from '../../core/shown-text.ts'
 import { storedPaths } from '../../capture/files/file-clips.ts'
+import { filesThere } from '../../capture/files/paths-on-disk.ts'
 import { runningSync, type SyncContext } from '../sync-context.ts'
 import { FAILED_STATES, failedTransfers } from './file-clip-stub.ts'
 import { keptAssets, SYNC_IS_OFF } from './local-files.ts'
@@ -16,8 +16,8 @@ export function createTransferRetry(
 
   /** Sends what is here, or fetches what isn't. */
   async function tryAgain(clip: ClipboardItem): Promise<void> {
-    const isHere = [...storedPaths(clip), ...keptAssets(clip).map((asset) => asset.snapshotPath)].some(existsSync)
-    if (isHere) await context.push.pushItem(clip, { throwOnSkip: true })
+    const paths = [...storedPaths(clip), ...keptAssets(clip).map((asset) => asset.snapshotPath)]
+    if ((await filesThere(paths)).length > 0) await context.push.pushItem(clip, { throwOnSkip: true })
     else await materializeFileClip(clip)
   }
 
