@@ -34,6 +34,8 @@ function openPage(launch: BridgeLaunch, origin = launch.origin) {
     class extends WebSocket {
       constructor(address: string) {
         super(address, { origin })
+        // In a page nobody needs to hear of a line that could not be opened, as when the server ends meanwhile.
+        this.on('error', () => {})
       }
     },
   )
