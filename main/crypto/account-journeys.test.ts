@@ -143,6 +143,25 @@ it('renews code and password, goes off and on, and nobody loses a clip', async (
   expect(everythingInTheCloud()).not.toMatch(/wonderful|plane/i)
 })
 
+it('keeps the recovery code of an account that has left when another person signs in', async () => {
+  const device = await account.device()
+  await isUnlocked(device)
+  const { e2eeRecoveryCode } = device.state()
+  await device.copy('wonderful words')
+  await device.ask('sync:signOut')
+  await device.ask('sync:signUp', 'bob@example.com', PASSWORD)
+  await isUnlocked(device)
+  expect(device.texts()).toContain(device.state().e2eeRecoveryCode)
+  await device.ask('sync:signOut')
+
+  await device.signInWithGoogle()
+  expect(device.state().e2ee).toBe('locked')
+  expect(device.texts()).toContain(e2eeRecoveryCode)
+  expect(await device.ask('e2ee:unlock', e2eeRecoveryCode!)).toEqual({ ok: true })
+  const kept = device.library.getAllItems().filter(({ metadata }) => metadata.vellumateRecoveryCode)
+  expect(kept.map(({ title }) => title)).toEqual(['Vellumate recovery code', 'Vellumate recovery code'])
+})
+
 it('knows of the encryption also while sync is off, and leaves it off', async () => {
   const first = await account.device()
   await isUnlocked(first)

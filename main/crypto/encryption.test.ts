@@ -1,11 +1,12 @@
 import { afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest'
+import { RECOVERY_CLIP_ID } from '../../packages/shared/recovery-clip.ts'
 import { approvalAt, compareCodes, encryptedAccount } from '../../test/encrypted-device.ts'
 import { putClip } from '../../test/syncing-device.ts'
-import { RECOVERY_CLIP_ID } from '../../packages/shared/recovery-clip.ts'
 import { until } from '../../test/until.ts'
 import { openSnippetTexts, type SealedSnippetTexts } from './cloud-documents.ts'
 import { buildQrGrantDoc, buildQrRequestDoc, checkQrRequest, openQrGrantDoc } from './linking/qr-link.ts'
 import { generateHandoffKeypair } from './linking/x25519.ts'
+import { recoveryClipId } from './recovery-code-clip.ts'
 
 let account: ReturnType<typeof encryptedAccount>
 
@@ -119,6 +120,13 @@ it('renews the recovery code and the password, each in its own time', async () =
   const third = await account.locked()
   expect(await third.encryption.unlockPasswordWrapper('ann', 'correct horse')).toBe(false)
   expect(await third.encryption.unlockPasswordWrapper('ann', 'battery staple')).toBe(true)
+
+  // Also on a device that only the password has let in, which may be the last one.
+  Object.assign(third.connection.identity, { changePassword: async () => {} })
+  expect(await third.encryption.changeAccountPassword('battery staple', 'paper clip')).toEqual({ ok: true })
+  const fourth = await account.locked()
+  expect(await fourth.encryption.unlockPasswordWrapper('ann', 'paper clip')).toBe(true)
+  expect(fourth.encryption.exportSyncKey()).toBeNull()
 })
 
 it('says which recovery code is the earlier one, and to one of two devices that renew it at once that it did not', async () => {
@@ -127,7 +135,7 @@ it('says which recovery code is the earlier one, and to one of two devices that 
   await second.encryption.unlockE2ee(recoveryCode)
   await second.becomes('unlocked', { enabled: true })
   const kept = ({ library }: typeof device) => {
-    const { title, content } = library.getItem(RECOVERY_CLIP_ID)!
+    const { title, content } = library.getItem(recoveryClipId('ann'))!
     return [title, content]
   }
   const renewed = await second.encryption.rotateE2eeRecoveryCode()
@@ -144,6 +152,17 @@ it('says which recovery code is the earlier one, and to one of two devices that 
   )
   const third = await account.locked()
   expect(await third.encryption.unlockE2ee(kept(winner)[1]!)).toEqual({ ok: true })
+})
+
+it('gives the recovery code that an older version kept to the account that it opens', async () => {
+  const { device, recoveryCode } = await account.first()
+  const id = recoveryClipId('ann')
+  const clip = device.library.getItem(id)!
+  device.library.deleteItem(id)
+  device.library.upsertItem({ ...clip, id: RECOVERY_CLIP_ID })
+  await device.enable()
+  expect(device.library.getItem(RECOVERY_CLIP_ID)).toBeNull()
+  expect(device.library.getItem(id)).toMatchObject({ content: recoveryCode, isPinned: true, title: clip.title })
 })
 
 it('turns off and on again for all devices, and no clip is lost', async () => {

@@ -13,6 +13,7 @@ import { wrapSyncKeyForHandoffWithKeypair } from './linking/device-approval.ts'
 import { generateHandoffKeypair } from './linking/x25519.ts'
 import { wrapUnder } from './keywrap.ts'
 import { copyTimeThere } from './readable-documents.ts'
+import { recoveryClipId } from './recovery-code-clip.ts'
 
 const KEYWRAP = 'users/ann/e2e/keywrap'
 const warnings: string[] = []
@@ -127,12 +128,12 @@ it('cannot make the recovery code an ordinary clip, not even of an account witho
   const metadata = { vellumateRecoveryCode: false }
   putClip(account.cloud, 'x', { hash, metadata, content: 'x', updatedAt: Date.now() })
   const trip = device.library.createCollection('Trip')
-  device.library.addToCollection(trip.id, 'vellumate-e2ee-recovery-code')
+  device.library.addToCollection(trip.id, recoveryClipId('ann'))
   await device.on(() => device.context.memberships.pushMembership(trip.id, hash, 0))
   expect(account.cloud.in('users/ann/collection_memberships')).toEqual([])
   await device.copy('wonder')
   await until(() => expect(device.heard('remoteItem').length + device.heard('remoteRefresh').length).toBeGreaterThan(0))
-  expect(device.library.getItem('vellumate-e2ee-recovery-code')).toMatchObject({ title: 'Vellumate recovery code' })
+  expect(device.library.getItem(recoveryClipId('ann'))).toMatchObject({ title: 'Vellumate recovery code' })
   await device.encryption.disableE2ee()
   await device.becomes('off', { enabled: true })
   await device.copy(recoveryCode)
@@ -211,7 +212,7 @@ describe('somebody in the account without its key', () => {
   async function sealedAccount() {
     const { device } = await account.first()
     await device.encryption.encryptExistingPlaintextCloud('ann')
-    device.library.deleteItem('vellumate-e2ee-recovery-code')
+    device.library.deleteItem(recoveryClipId('ann'))
     return device
   }
 

@@ -89,7 +89,7 @@ export function createLoadDecision(context: CryptoContext) {
     const record = observeKeywrap(trustFor(context, userId), keywrap)
     trust.set(userId, record)
     const verdict = evaluateE2eeTrust(record, keywrap)
-    if (keywrap && verdict.state === 'encrypted') judgeKeptRecoveryCode(context, keywrap)
+    if (keywrap && verdict.state === 'encrypted') judgeKeptRecoveryCode(context, userId, keywrap)
     return verdict
   }
 
@@ -229,7 +229,7 @@ export function createLoadDecision(context: CryptoContext) {
     if (key) {
       const gate = acceptKeyCandidate(context, userId, key, keywrap, 'local')
       if (!gate.ok) return blocked(gate.reason, keywrap)
-      if (isOwnSetup) showArchivedRecoveryCode(context)
+      if (isOwnSetup) showArchivedRecoveryCode(context, userId)
       return unlocked()
     }
     const { readError } = keyFile

@@ -3,14 +3,22 @@ import type { CryptoContext } from './crypto-context.ts'
 import { normalizeRecoveryCode } from './envelopes.ts'
 import { type Keywrap, unwrapWith } from './keywrap.ts'
 
+/** Each account that signs in here has its own: the code may be all that still opens the key of one that is signed out. */
+export const recoveryClipId = (userId: string): string => `${RECOVERY_CLIP_ID}-${userId}`
+
 /** Keeps the newest code at hand, pinned in the history of this device. The clip never leaves it. */
-export function archiveRecoveryCodeToHistory({ sync }: Pick<CryptoContext, 'sync'>, recoveryCode: string): void {
+export function archiveRecoveryCodeToHistory(
+  { sync }: Pick<CryptoContext, 'sync'>,
+  userId: string,
+  recoveryCode: string,
+): void {
   const now = Date.now()
+  const id = recoveryClipId(userId)
   try {
-    sync.library.deleteItem(RECOVERY_CLIP_ID)
+    sync.library.deleteItem(id)
     sync.library.upsertItem({
       ...E2EE_RECOVERY_CLIP,
-      id: RECOVERY_CLIP_ID,
+      id,
       content: recoveryCode,
       createdAt: now,
       updatedAt: now,
@@ -22,8 +30,8 @@ export function archiveRecoveryCodeToHistory({ sync }: Pick<CryptoContext, 'sync
 }
 
 /** For a code that could not be shown when it was made. */
-export function showArchivedRecoveryCode({ sync }: Pick<CryptoContext, 'sync'>): void {
-  const e2eeRecoveryCode = sync.library.getItem(RECOVERY_CLIP_ID)?.content
+export function showArchivedRecoveryCode({ sync }: Pick<CryptoContext, 'sync'>, userId: string): void {
+  const e2eeRecoveryCode = sync.library.getItem(recoveryClipId(userId))?.content
   if (e2eeRecoveryCode) sync.published.emitState({ e2eeRecoveryCode })
 }
 
@@ -31,17 +39,22 @@ export function showArchivedRecoveryCode({ sync }: Pick<CryptoContext, 'sync'>):
  * Names the kept code by whether it still opens the account's key: another device may have issued a new one. That takes a
  * fifth of a second, so it is tried once for each key document.
  */
-export function judgeKeptRecoveryCode({ sync }: Pick<CryptoContext, 'sync'>, keywrap: Keywrap): void {
+export function judgeKeptRecoveryCode({ sync }: Pick<CryptoContext, 'sync'>, userId: string, keywrap: Keywrap): void {
   const { library, published } = sync
+  const id = recoveryClipId(userId)
   try {
-    const clip = library.getItem(RECOVERY_CLIP_ID)
-    if (!clip || clip.metadata.triedOnKeywrap === keywrap.salt) return
+    // Older versions kept one code, of whatever account.
+    const clip = library.getItem(id) ?? library.getItem(RECOVERY_CLIP_ID)
+    if (!clip || clip.metadata.triedOn === keywrap.salt) return
     const { content } = clip
     const isCurrent = unwrapWith(normalizeRecoveryCode(content), keywrap) !== null
     const title = isCurrent ? E2EE_RECOVERY_CLIP.title : EARLIER_RECOVERY_CODE
-    library.mergeItemMetadata(RECOVERY_CLIP_ID, { triedOnKeywrap: keywrap.salt })
-    if (title === clip.title) return
-    library.setItemTitle(RECOVERY_CLIP_ID, title)
+    library.mergeItemMetadata(clip.id, { triedOn: keywrap.salt })
+    if (isCurrent && clip.id !== id) {
+      library.deleteItem(clip.id)
+      library.upsertItem({ ...clip, id, title })
+    } else if (title === clip.title) return
+    else library.setItemTitle(clip.id, title)
     if (!isCurrent && published.get().e2eeRecoveryCode === content) published.emitState({ e2eeReplacedCode: content })
     sync.callbacks().remoteRefresh()
   } catch (error) {

@@ -121,7 +121,7 @@ async function setUp(context: CryptoContext, { userId, documents }: SignedIn): P
       })
     } catch (error) {
       // Nobody can tell. The key is kept, and the next start settles it: see `finishUnconfirmedSetup`.
-      archiveRecoveryCodeToHistory(context, recoveryCode)
+      archiveRecoveryCodeToHistory(context, userId, recoveryCode)
       if (isStillHere()) letGoOfKey(context)
       sync.encryption.scheduleE2eeLoadRetry(userId)
       throw error
@@ -137,7 +137,7 @@ async function setUp(context: CryptoContext, { userId, documents }: SignedIn): P
     sync.published.emitState({ e2ee: 'off', e2eeRecoveryCode: null })
   }
 
-  archiveRecoveryCodeToHistory(context, recoveryCode)
+  archiveRecoveryCodeToHistory(context, userId, recoveryCode)
   if (!isStillHere()) throw new Error(SIGN_IN)
   try {
     keyFile.store({ userId, keyId, key, passwordOnly: false })

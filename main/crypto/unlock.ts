@@ -78,7 +78,7 @@ export async function rotateE2eeRecoveryCode(
         throw new Error('Another device has just issued a new recovery code. Use that one, or try again.')
       transaction.write({ kind: 'update', path: keywrapPath(userId), fields })
     })
-    archiveRecoveryCodeToHistory(context, recoveryCode)
+    archiveRecoveryCodeToHistory(context, userId, recoveryCode)
     sync.published.emitState({ e2eeRecoveryCode: recoveryCode })
     return { ok: true, recoveryCode }
   } catch (error) {
@@ -168,20 +168,34 @@ export async function changeAccountPassword(
     if (newPassword.length < MIN_PASSWORD) return refuse('New password must be at least 6 characters')
     await session.cloud.identity.changePassword(currentPassword, newPassword)
     session.sessionPassword = newPassword
-    await renewPasswordWrapper(context, account.userId, newPassword)
+    await renewPasswordWrapper(context, account.userId, currentPassword, newPassword)
     return { ok: true }
   } catch (error) {
     return refuse(shownText(error, 'Could not change password'))
   }
 }
 
-async function renewPasswordWrapper(context: CryptoContext, userId: string, password: string): Promise<void> {
+/**
+ * A device without a key that it trusts changes only the password on the one that the account's had opened: that says no
+ * more for the key than before, and without it nobody would get in by password any more.
+ */
+async function renewPasswordWrapper(
+  context: CryptoContext,
+  userId: string,
+  currentPassword: string,
+  newPassword: string,
+): Promise<void> {
   const account = signedIn(context)
   const ground = wrapperGround(context, userId)
-  if (!account || !ground) return
+  if (!account) return
   try {
-    const wrapper = passwordWrapper(password, ground.key)
-    await account.documents.transaction((transaction) => writePasswordWrapper(transaction, userId, ground, wrapper))
+    const keywrap = (await account.documents.read(keywrapPath(userId)))?.fields
+    const key = ground?.key ?? unwrapWith(currentPassword, keywrap?.password)
+    if (!keywrap || !key) return
+    const wrapper = passwordWrapper(newPassword, key)
+    const keyId = normalizeE2eeKeyId(keywrap.keyId)
+    const target = ground ?? { keyId, isValid: () => isSignedIn(context, userId) }
+    await account.documents.transaction((transaction) => writePasswordWrapper(transaction, userId, target, wrapper))
   } catch (error) {
     console.warn('[e2ee] could not refresh password wrapper after password change:', (error as Error).message)
   }

@@ -6,6 +6,7 @@ export const isRecoveryCodeClip = (metadata: ItemMetadata): boolean => metadata.
 /** Shown when the user tries to send it somewhere. */
 export const RECOVERY_CODE_STAYS = 'Your recovery code never leaves this device.'
 
+/** Of the clip that an older version kept; each account's own clip has an id that begins so. */
 export const RECOVERY_CLIP_ID = 'vellumate-e2ee-recovery-code'
 
 /** Of a code that another device has replaced: it opens nothing any more. */

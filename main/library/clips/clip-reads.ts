@@ -164,7 +164,7 @@ export function getQuickPasteItems(store: Store, source: string, limit = 10): Cl
   const flag = { pinned: ' AND is_pinned = 1', favorites: ' AND is_favorite = 1' }[source] ?? ''
   return store
     .all<{ id: string }>(
-      `SELECT id FROM clipboard_items WHERE deleted_at IS NULL AND id <> '${RECOVERY_CLIP_ID}'
+      `SELECT id FROM clipboard_items WHERE deleted_at IS NULL AND id NOT LIKE '${RECOVERY_CLIP_ID}%'
          AND hash NOT LIKE '${UNPROVEN}%'${flag}
        ORDER BY updated_at DESC LIMIT ?`,
       limit,

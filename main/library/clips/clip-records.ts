@@ -7,6 +7,7 @@ import type {
   ItemMetadata,
 } from '../../../packages/shared/clip.ts'
 import { LONG_TEXT } from '../../../packages/shared/list-item.ts'
+import { RECOVERY_CLIP_ID } from '../../../packages/shared/recovery-clip.ts'
 import { contentOf } from '../store/clip-content.ts'
 import { CARD_COLUMNS } from '../store/clip-table.ts'
 import { openTexts, type SealedTexts } from '../store/sensitive-texts.ts'
@@ -97,6 +98,10 @@ export function getCollectionIds(store: Store, id: string): string[] {
   const hash = getHashForId(store, id)
   return hash ? collectionIdsForHash(store, hash) : []
 }
+
+/** Whether a clip of the library keeps an account's recovery code under this hash. */
+export const isRecoveryCode = (store: Store, hash: string): boolean =>
+  store.get(`SELECT 1 FROM clipboard_items WHERE hash = ? AND id LIKE '${RECOVERY_CLIP_ID}%'`, hash) !== undefined
 
 export const getHashForId = (store: Store, id: string): string | null =>
   store.get<{ hash: string }>('SELECT hash FROM clipboard_items WHERE id = ?', id)?.hash ?? null

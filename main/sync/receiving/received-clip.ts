@@ -12,7 +12,6 @@ import { getUnsentCopy } from '../../core/pending-operations.ts'
 import { isDiskFull } from '../../core/whole-files.ts'
 import { decryptCloudRow } from '../../crypto/cloud-documents.ts'
 import { isGenuine, reachOfClip } from '../../crypto/readable-documents.ts'
-import { RECOVERY_CLIP_ID } from '../../../packages/shared/recovery-clip.ts'
 import { isUnproven, unprovenHash } from '../../../packages/shared/unproven-clips.ts'
 import type { SyncContext } from '../sync-context.ts'
 import { newsOf } from '../unsent-news.ts'
@@ -32,7 +31,7 @@ export const isKnownHere = (
 /** What a document may do here, which somebody without the account's key may have written. */
 export function reachHere(context: Pick<SyncContext, 'library' | 'held'>, document: CloudClipboardDocument) {
   // Copied on another device, the recovery code is a clip like any other there. Here it keeps its name.
-  if (document.hash && document.hash === context.library.getHashForId(RECOVERY_CLIP_ID)) return 'ignored'
+  if (document.hash && context.library.isRecoveryCode(document.hash)) return 'ignored'
   const isProven = isGenuine(context.held.key, document)
   return reachOfClip({ isProven, isHere: !isProven && isKnownHere(context, document) })
 }

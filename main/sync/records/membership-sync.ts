@@ -1,6 +1,5 @@
 import { clipType } from '../../../packages/shared/cloud-clips.ts'
 import { applyMembershipTransferProgress, membershipDisplayFields } from '../../../packages/shared/cloud-transfers.ts'
-import { RECOVERY_CLIP_ID } from '../../../packages/shared/recovery-clip.ts'
 import type { CollectionMembership } from '../../../packages/shared/search-filters.ts'
 import { isUnproven } from '../../../packages/shared/unproven-clips.ts'
 import { getDeviceId, getDeviceName } from '../../core/device-identity.ts'
@@ -64,10 +63,9 @@ export function createMembershipSync(context: SyncContext): MembershipSync {
     serverTime: 'syncedAt',
     all() {
       // Its clip never arrives there: the others would wait for it in vain.
-      const recoveryCode = library.getHashForId(RECOVERY_CLIP_ID)
       const memberships = library
         .getManualMemberships()
-        .filter(({ hash }) => hash !== recoveryCode && !isUnproven(hash))
+        .filter(({ hash }) => !library.isRecoveryCode(hash) && !isUnproven(hash))
       return new Map(memberships.map((one) => [idOf(one.collectionId, one.hash), one]))
     },
     ownSince: ({ collectionId }, userId) => (library.isOfFormerAccount(collectionId, userId) ? null : Date.now()),
