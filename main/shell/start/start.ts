@@ -178,7 +178,8 @@ function startCapture(services: CoreServices, settings: AppSettings): void {
   configureMonitor(monitor, settings)
   monitor.start()
   void monitor.runRetention()
-  monitor.reconcileStuckFileTransfers().then(
+  // Whatever is older than this run, an earlier one has left.
+  monitor.reconcileStuckFileTransfers(process.uptime() * 1000).then(
     (count) => count > 0 && overlayConsoleLog(`reconciled ${count} stuck file transfer(s)`),
     (error: Error) => overlayConsoleLog(`file-transfer reconciliation failed: ${error.message}`),
   )
