@@ -3,7 +3,8 @@ import { once } from 'node:events'
 import { builtPath } from '../platform/folders.ts'
 import { ENVIRONMENT, NODE_FLAGS } from '../scripts/launch.mjs'
 
-const START_LIMIT_MS = 30_000
+/** For what hangs, never for what is slow: the machine may have much else to do. */
+const START_LIMIT_MS = 120_000
 
 /** The built program as a process of its own, on the display and in the home that the environment names. */
 export class RunningProgram {

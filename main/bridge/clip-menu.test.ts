@@ -6,6 +6,7 @@ import { E2EE_RECOVERY_CLIP, RECOVERY_CLIP_ID } from '../../packages/shared/reco
 import { updateSettings } from '../core/settings-store.ts'
 import { PIXEL, textClip } from '../../test/library-fixture.ts'
 import { startCore, type TestCore } from '../../test/handler-fixture.ts'
+import { until } from '../../test/until.ts'
 
 const backend = vi.hoisted(() => ({ isBackendConfigured: true }))
 vi.mock('../core/configuration.ts', async (original) => {
@@ -113,12 +114,12 @@ it('calls, writes, looks up and copies what the text names', async () => {
   expect(menu).toEqual(expect.arrayContaining([...entries, ['Copy color as', '#ff8000', 'rgb(255, 128, 0)']]))
   for (const entry of [...entries, 'rgb(255, 128, 0)', "Don't keep copies from news.example"])
     core.desktop.menus.pickShown(entry)
-  await new Promise((resolve) => setTimeout(resolve, 20))
+  await until(() => expect(core.desktop.calls.of('dialogs.openExternal')).toHaveLength(2))
+  await until(() => expect(core.desktop.clipboard.now.text).toBe('rgb(255, 128, 0)'))
   const [[map], [call]] = core.desktop.calls.of('dialogs.openExternal') as [[string], [string]]
   expect(map).toMatch(/^https:.*query=1%20Long%20Street/)
   expect(call).toBe('tel:+442012345678')
-  expect(core.desktop.clipboard.now.text).toBe('rgb(255, 128, 0)')
-  expect(core.library.isTrashed(id)).toBe(true)
+  await until(() => expect(core.library.isTrashed(id)).toBe(true))
 
   const secret = core.library.upsertItem(textClip('y', { metadata: { ...metadata, sensitive: true } }))
   const offered = JSON.stringify(await open(secret.id))

@@ -53,6 +53,15 @@ for (const name of ['org.freedesktop.Notifications', 'org.kde.StatusNotifierWatc
   Gio.bus_own_name(Gio.BusType.SESSION, name, 0, null, acquired, null)
 new GLib.MainLoop(null, false).run()`
 
+/** Takes the clipboard and never says what it has. */
+const SILENT_OWNER = `
+imports.gi.versions.Gtk = '3.0'
+const { Gdk, GLib, Gtk } = imports.gi
+Gtk.init(null)
+Gtk.Clipboard.get(Gdk.Atom.intern('CLIPBOARD', false)).set_text('kept to itself', -1)
+Gdk.flush()
+GLib.usleep(60_000_000)`
+
 /** A window that prints which files are dropped on it. */
 const DROP_TARGET = `
 imports.gi.versions.Gtk = '3.0'
@@ -116,18 +125,13 @@ const click = (x: number, y: number) =>
   display.run('xdotool', 'mousemove', String(x), String(500 + y), 'click', '1').then(() => {})
 
 it('waits for no program that owns the clipboard and does not answer', async () => {
-  const owner = display.open('xclip', '-quiet', '-selection', 'clipboard', '/etc/hostname')
-  await until(async () =>
-    expect(await display.run('xclip', '-selection', 'clipboard', '-o', '-t', 'TARGETS')).toBeTruthy(),
-  )
-  owner.kill('SIGSTOP')
-  // Another owner first, so that the silent one is asked afresh.
-  const reading = desktop.clipboard.snapshot()
-  const started = performance.now()
-  await desktop.screen.look()
-  expect(performance.now() - started).toBeLessThan(1000)
+  const owner = display.open('gjs', '-c', SILENT_OWNER)
+  const before = desktop.clipboard.serial
+  await until(() => expect(desktop.clipboard.serial).not.toBe(before))
+  const reading = desktop.clipboard.snapshot().then(() => 'read')
+  expect(await Promise.race([reading, desktop.screen.look().then(() => 'looked')])).toBe('looked')
   await reading
-  owner.kill('SIGCONT')
+  owner.kill()
 })
 
 it('lets the page see the theme, be pictured and follow the pointer', async () => {

@@ -164,8 +164,10 @@ it('asks for keys that the desktop does not know only when it may', async () => 
   told.length = 0
   await shortcuts.register('Alt+F2', 'Paste clip 2')
   shortcuts.settle(false)
+  const taken = [['take', 'Alt+F2', 0x09000031]]
+  await until(() => expect(told).toEqual(taken))
   await setTimeout(300)
-  expect(told).toEqual([['take', 'Alt+F2', 0x09000031]])
+  expect(told).toEqual(taken)
   shortcuts.settle(true)
   await until(() => expect(told[1]).toEqual(['bind', 'CommandOrControl+Shift+V', 'Control+Shift+Enter', 'Alt+F2']))
 })
@@ -184,6 +186,7 @@ it('hears a key that is held down once, although GNOME repeats it', async () => 
   desktop.shortcuts.on('pressed', () => times++)
   for (const expected of [1, 2]) {
     await user('HoldKey')
+    await until(() => expect(times).toBe(expected))
     await setTimeout(300)
     expect(times).toBe(expected)
   }
@@ -249,10 +252,12 @@ it('tells when held modifiers made the own shortcut of the paste keys, and opens
 it('waits once for portals that are silent, not for each key', async () => {
   portals.kill('SIGSTOP')
   const late = display.createDesktop()
+  const began = performance.now()
+  // The one time is here.
   await late.app.ready()
-  const began = Date.now()
+  const started = performance.now()
   for (const key of '12345') expect(await late.shortcuts.register(`Control+Shift+${key}`)).toBe(false)
-  expect(Date.now() - began).toBeLessThan(6000)
+  expect(performance.now() - started).toBeLessThan(started - began)
   ;(late.app as LinuxApp).end()
   portals.kill('SIGCONT')
 })

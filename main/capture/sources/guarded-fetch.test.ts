@@ -53,7 +53,8 @@ it('cuts long pages and refuses all else that is too long, too slow or too late'
   expect(await fetchHere('/declared')).toBeNull()
   const started = Date.now()
   expect(await fetchHere('/slow', 'text/html', 100)).toBeNull()
-  expect(Date.now() - started).toBeLessThan(1000)
+  // Without a time of its own, a request has four seconds.
+  expect(Date.now() - started).toBeLessThan(4000)
   requests.length = 0
   expect(await fetchHere('/', 'text/html', 0)).toBeNull()
   expect(requests).toEqual([])
