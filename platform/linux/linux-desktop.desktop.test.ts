@@ -268,6 +268,9 @@ it('hears keys typed anywhere, once asked to', async () => {
     await display.run('xdotool', 'key', 'b')
     expect(typed).toContain('48bfalse')
   })
+  // Behind the last of them, for the next test.
+  await display.run('xdotool', 'key', 'c')
+  await until(() => expect(typed).toContain('46cfalse'))
 })
 
 it('holds keys back and passes them on, whatever the program in front, the fingers and the layout do', async () => {
