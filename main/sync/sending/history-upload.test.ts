@@ -86,10 +86,10 @@ it('leaves a copy of just now to its own push, which waits for the program that 
   a.on(() => a.context.push.noteCopy(clip))
   await a.on(() => a.context.historyUpload.catchUpLocalHistory('ann'))
   expect(inCloud()).toEqual([])
-  // It never went.
+  // It never came, as when the user signed out in that moment.
   const now = Date.now()
   const clock = vi.spyOn(Date, 'now').mockReturnValue(now + 11_000)
-  await a.on(() => a.context.historyUpload.catchUpLocalHistory('ann'))
-  expect(inCloud()).toHaveLength(1)
+  a.on(a.context.pending.tick)
+  await until(() => expect(inCloud()).toHaveLength(1))
   clock.mockRestore()
 })

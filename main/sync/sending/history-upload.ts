@@ -46,14 +46,21 @@ export function createHistoryUpload(context: SyncContext): HistoryUpload {
   let isToCatchUpAgain = false
   /** Copies that go up meanwhile say nothing of earlier ones. */
   let isOwed = false
+  /** A copy was left to its own push. That may never come, as when the user signs out: then the next run sends it. */
+  let isPushAwaited = false
   /** Contents that came from the cloud while the history goes up: sending them back would tell nobody anything. */
   const received = new Set<string>()
 
+  function isLeftToItsPush(clip: ClipboardItem): boolean {
+    const isOnItsWay = context.push.isOnItsWay(clip)
+    isPushAwaited ||= isOnItsWay
+    return isOnItsWay
+  }
   const isStillRunning = (userId: string) => runningSync(context)?.userId === userId
   const publishSynced = () => published.emitState({ lastSyncedAt: Date.now(), status: 'synced', error: null })
 
   async function uploadForBackfill(userId: string, clip: ClipboardItem): Promise<void> {
-    if (context.push.isOnItsWay(clip)) return
+    if (isLeftToItsPush(clip)) return
     try {
       await context.push.writeItemToCloud(clip)
     } catch (error) {
@@ -161,7 +168,7 @@ export function createHistoryUpload(context: SyncContext): HistoryUpload {
 
   /** Returns whether the clip went up. */
   async function uploadForCatchUp(cloud: Cloud, userId: string, clip: ClipboardItem): Promise<boolean> {
-    if (!clip.hash || context.push.isOnItsWay(clip) || library.isOfFormerAccount(clip.id, userId)) return false
+    if (!clip.hash || isLeftToItsPush(clip) || library.isOfFormerAccount(clip.id, userId)) return false
     if (!(await isMissingInCloud(cloud, userId, clip))) return false
     try {
       await context.push.writeItemToCloud(clip)
@@ -230,6 +237,7 @@ export function createHistoryUpload(context: SyncContext): HistoryUpload {
   }
 
   async function catchUp(userId: string, since: number, startedAt: number): Promise<void> {
+    isPushAwaited = false
     const uploaded = await uploadMissed(userId, since)
     const running = runningSync(context)
     if (uploaded === undefined || !running) return
@@ -237,7 +245,7 @@ export function createHistoryUpload(context: SyncContext): HistoryUpload {
     if (published.get().status === 'offline') await running.cloud.documents.read(`users/${userId}/handoff/active`)
     const hasMore = catchUpSince(userId) < since
     if (!hasMore) setCatchUpWatermark(userId, startedAt)
-    isOwed = hasMore
+    isOwed = hasMore || isPushAwaited
     if (uploaded > 0) {
       callbacks().remoteRefresh()
       console.log(`[sync] catch-up uploaded ${uploaded} local clip(s) copied after ${new Date(since).toISOString()}`)
