@@ -153,7 +153,8 @@ export function deletionHandlers({ library, sharing, syncEngine, events, tray, p
       }
       const { plan } = planned
       planned = undefined
-      const result = await applyClearHistory(plan, library, clearHistoryCloud(syncEngine))
+      const clear = () => applyClearHistory(plan, library, clearHistoryCloud(syncEngine))
+      const result = await syncEngine.holdNews(clear)
       addCrashBreadcrumb('database', 'clear_history', `${result.scope}:${result.moved}`)
       events.toEveryWindow('clipboard:refresh')
       tray.refreshTrayMenu()
@@ -190,8 +191,11 @@ export function deletionHandlers({ library, sharing, syncEngine, events, tray, p
       attempt('Restore failed', async () => {
         const hash = library.getHashForId(id)
         if (!hash && !isSyncing()) throw new Error('This clip is gone: it has been erased meanwhile.')
-        const isLost = await restoreInCloud(id, hash)
-        if (!library.hasLiveCopy(id)) library.restoreDeletedItemLocal(id)
+        const isLost = await syncEngine.holdNews(async () => {
+          const isMissing = await restoreInCloud(id, hash)
+          if (!library.hasLiveCopy(id)) library.restoreDeletedItemLocal(id)
+          return isMissing
+        })
         if (isLost && library.isLive(id)) void syncEngine.pushRestored([id])
         events.toEveryWindow('clipboard:refresh')
         tray.refreshTrayMenu()
@@ -207,8 +211,10 @@ export function deletionHandlers({ library, sharing, syncEngine, events, tray, p
       }),
     'trash:restoreAll': () =>
       attempt('Restore failed', async () => {
-        const { failed } = isSyncing() ? await syncEngine.restoreAllDeleted() : { failed: 0 }
-        const restored = await library.restoreAllTrashedLocal()
+        const { restored, failed } = await syncEngine.holdNews(async () => ({
+          ...(isSyncing() ? await syncEngine.restoreAllDeleted() : { failed: 0 }),
+          restored: await library.restoreAllTrashedLocal(),
+        }))
         void syncEngine.pushRestored(restored)
         events.toEveryWindow('clipboard:refresh')
         tray.refreshTrayMenu()

@@ -41,6 +41,7 @@ export function createAccountlessSync(deps: LocalFilesDeps): SyncEngine {
     disable() {},
     resync: nothing,
     connectivityRestored() {},
+    holdNews: (step) => step(),
     cleanupManagedAssets: () => tidyManagedFiles(deps),
 
     noteCopy: () => {},

@@ -117,6 +117,7 @@ export function createSyncEngine(deps: SyncDeps): SyncEngine {
     disable: lifecycle.disable,
     resync: lifecycle.resync,
     connectivityRestored: lifecycle.connectivityRestored,
+    holdNews: context.pull.holdNews,
 
     noteCopy: push.noteCopy,
     pushItem: push.pushItem,

@@ -30,6 +30,7 @@ function run(cloud: MemoryCloud, home?: string) {
     sharing: createShareSync({ syncEngine: { getState: device.state, getFirestoreContext: () => null }, library }),
     syncEngine: {
       getState: device.state,
+      holdNews: context.pull.holdNews,
       ...context.push,
       ...context.deletion,
       ...context.historyClear,

@@ -82,8 +82,10 @@ export interface CloudDeletion extends Pick<
   isOwnTombstone(hash: string, deletedAt: number): boolean
   /** Whether a live document only repeats what this device has deleted; the deletion is then repeated as well. */
   isRepetition(document: CloudClipboardDocument): boolean
-  /** This device is about to mark clips of whatever content as deleted at that time. */
-  rememberOwnClear(at: number): void
+  /** The last use of the content that this device has deleted lately. */
+  deletedUse(hash: string): string | undefined
+  /** This device is about to mark all these as deleted at that time. */
+  rememberOwnClear(at: number, clips: readonly Pick<CloudClipboardDocument, 'hash' | 'use'>[]): void
 }
 
 export interface CloudHistoryClear extends Pick<
@@ -115,7 +117,7 @@ export type CaptureRulesSync = SharedKind & Pick<SyncEngine, 'pushCaptureRulesCo
 export type RetentionSync = Pick<SyncEngine, 'getAccountRetention' | 'pushRetentionConfig'>
 
 /** Clips on their way down. */
-export interface CloudPull {
+export interface CloudPull extends Pick<SyncEngine, 'holdNews'> {
   /** What waits for the network goes on at once. */
   connectionIsBack(): void
   /** Attaches the listeners for clips, cleared history and the account's key; fetches everything when this is the first time. */

@@ -46,6 +46,11 @@ export interface SyncEngine {
   disable(): void
   resync(): Promise<void>
   connectivityRestored(): void
+  /**
+   * For a step that changes the account and then the library: what other devices do meanwhile comes in after both, or
+   * the second would undo it here alone.
+   */
+  holdNews<Answer>(step: () => Promise<Answer>): Promise<Answer>
   cleanupManagedAssets(): Promise<void>
 
   /** The user has copied this: whatever other devices delete meanwhile, they cannot mean this copy. */

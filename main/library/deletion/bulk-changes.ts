@@ -46,6 +46,7 @@ export const clipsWhere = (store: Store, where: string, ...values: SqlValue[]) =
   store.all<ClipKey>(`SELECT id, hash FROM clipboard_items WHERE ${where}`, ...values)
 
 function clear(store: Store, { at, until, ids }: Step): ClipKey[] {
+  store.run(`DELETE FROM known_deletions WHERE name IN (SELECT hash FROM clipboard_items WHERE ${LISTED})`, ids)
   return changedClips(
     store,
     `UPDATE clipboard_items SET deleted_at = ?

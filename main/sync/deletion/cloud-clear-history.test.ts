@@ -1,6 +1,8 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { textClip } from '../../../test/library-fixture.ts'
-import { MemoryCloud } from '../../../test/memory-cloud.ts'
+import { MemoryCloud, quiet } from '../../../test/memory-cloud.ts'
+import { syncingDevice } from '../../../test/syncing-device.ts'
+import { until } from '../../../test/until.ts'
 import { bareDevice } from '../../../test/bare-device.ts'
 import { getPendingHistoryClear, getPendingHistoryClearCursor } from '../../core/pending-operations.ts'
 import { SERVER_TIME } from '../../cloud/cloud.ts'
@@ -111,6 +113,35 @@ it('clears the account also when what waits was flushed while the clips were sti
     await flush()
   })
   expect(deleted()).toHaveLength(1)
+})
+
+it('leaves alone what another device copies between the account’s part and this computer’s', async () => {
+  vi.spyOn(console, 'log').mockReturnValue()
+  const here = syncingDevice(cloud)
+  const { pull, historyClear } = here.context
+  await here.enable()
+  const { id } = await here.copy('copied again')
+  const account: ClearHistoryCloud = {
+    isActive: () => true,
+    listClips: () => historyClear.listClearableClips(),
+    listNews: () => historyClear.listClearableClips({ onlyNews: true }),
+    async tombstone(ids, at) {
+      const answer = await historyClear.tombstoneClips(ids, at)
+      const fields = { deletedAt: null, use: 'phone 1', usedAt: SERVER_TIME, deviceId: 'phone', syncedAt: SERVER_TIME }
+      cloud.apply([{ kind: 'merge', path: path(id), fields }])
+      await quiet()
+      return answer
+    },
+    underWay: () => new Set(),
+    deleteLate: () => {},
+    queue: historyClear.queueHistoryClear,
+    unqueue: historyClear.unqueueHistoryClear,
+    isRetryable: () => true,
+  }
+  const clear = async () => applyClearHistory(await previewClearHistory(here.library, account), here.library, account)
+  expect(await here.on(() => pull.holdNews(clear))).toMatchObject({ ok: true, moved: 1 })
+  await until(() => expect(here.texts()).toEqual(['copied again']))
+  here.remove()
 })
 
 it('wipes the account and tells the other devices, but not this one', async () => {

@@ -1,4 +1,4 @@
-import { readClipDocument } from '../../../packages/shared/cloud-clip-document.ts'
+import { readClipDocument, type CloudClipboardDocument } from '../../../packages/shared/cloud-clip-document.ts'
 import {
   clearPendingHistoryClear,
   getHistoryClearSeen,
@@ -56,11 +56,14 @@ export function createCloudHistoryClear(context: SyncContext): CloudHistoryClear
 
   /** The server's time of the newest change in the last list of clips. */
   let listedUpTo = 0
+  /** What that list told of each document. */
+  const listed = new Map<string, Pick<CloudClipboardDocument, 'hash' | 'use'>>()
 
   function clearable(document: CloudDocument): ClearableClip {
     const uses = readClipDocument(document)
     const { id, hash, deletedAt, isPinned, isFavorite, updatedAt, restoredAt, syncedAt } = uses
     listedUpTo = Math.max(listedUpTo, syncedAt)
+    listed.set(id, { hash, use: uses.use })
     // What was restored, or has only now come up from another device, is as good as used at that time.
     const usedAt = Math.max(updatedAt, restoredAt) || null
     return { id, hash: hash || null, deletedAt, isPinned, isFavorite, updatedAt: usedAt, uses }
@@ -68,6 +71,7 @@ export function createCloudHistoryClear(context: SyncContext): CloudHistoryClear
 
   async function listClips(documents: CloudDocuments, userId: string, label: string): Promise<ClearableClip[]> {
     const clips: ClearableClip[] = []
+    listed.clear()
     for (let startAfter: string | undefined; ;) {
       const page = await withSyncTimeout(
         documents.query({
@@ -92,7 +96,10 @@ export function createCloudHistoryClear(context: SyncContext): CloudHistoryClear
     finished?: (lastId: string) => void,
   ): Promise<string[]> {
     const failedIds: string[] = []
-    context.deletion.rememberOwnClear(at)
+    context.deletion.rememberOwnClear(
+      at,
+      ids.flatMap((id) => listed.get(id) ?? []),
+    )
     for (let from = 0; from < ids.length; from += HISTORY_CLEAR_BATCH) {
       const batch = ids.slice(from, from + HISTORY_CLEAR_BATCH)
       const writes = batch.map((id): CloudWrite => ({

@@ -139,15 +139,15 @@ export function createDeletionQueue(context: SyncContext) {
     return flush
   }
 
-  async function deleteItems(deleted: readonly Pick<PendingDelete, 'id' | 'hash'>[]): Promise<void> {
+  async function deleteItems(deleted: readonly Pick<PendingDelete, 'id' | 'hash' | 'seen'>[]): Promise<void> {
     const userId = waitingAccount(context)
     const clips = userId ? deleted.filter(({ id }) => !library.isOfFormerAccount(id, userId)) : []
     if (!userId || clips.length === 0) return
     const at = Date.now()
-    const seen = getPullCursor(userId) ?? undefined
+    const known = getPullCursor(userId) ?? undefined
     addPendingDeletes(
       userId,
-      clips.map(({ id, hash }) => {
+      clips.map(({ id, hash, seen = known }) => {
         const clip = library.getItem(id)
         return { id, hash, at, seen, wasKept: !clip || clip.isPinned || clip.isFavorite }
       }),
@@ -195,14 +195,18 @@ export function createDeletionQueue(context: SyncContext) {
      * The write of a use that was deleted here comes once more: its device had no answer when the line broke. The
      * deletion is repeated then.
      */
-    isRepetition({ id, hash, use }: CloudClipboardDocument) {
+    isRepetition({ id, hash, use, usedAt }: CloudClipboardDocument) {
       if (!use || deletedUses.get(hash) !== use || library.hasItemWithHash(hash)) return false
-      void deleteItems([{ id, hash }])
+      void deleteItems([{ id, hash, seen: usedAt }])
       return true
     },
+    deletedUse: (hash: string) => deletedUses.get(hash),
     whenDeleted: async (hash: string) => underWay.get(hash)?.catch(() => {}),
     isOwnTombstone: (hash: string, deletedAt: number) =>
       ownClears.has(deletedAt) || ownTombstones.has(`${hash} ${deletedAt}`),
-    rememberOwnClear: (at: number) => void ownClears.add(at),
+    rememberOwnClear(at: number, clips: readonly Pick<CloudClipboardDocument, 'hash' | 'use'>[]) {
+      ownClears.add(at)
+      for (const { hash, use } of clips) rememberUse(hash, use)
+    },
   }
 }

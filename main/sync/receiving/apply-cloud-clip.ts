@@ -101,8 +101,10 @@ function applyTombstone(context: SyncContext, clip: CloudClipboardDocument, dele
 function revive({ library, deletion, clockBehind }: SyncContext, clip: CloudClipboardDocument): boolean {
   // A deletion made here that still waits decides for itself, when it goes up, whether the clip comes back.
   if (library.hasOnlyDeletedItemWithHash(clip.hash) && deletion.isDeleting(clip.hash)) return false
-  // By this device's clock, where the server has told the time of it.
-  const at = clip.usedAt ? clip.usedAt - clockBehind : Math.max(clip.updatedAt, clip.restoredAt)
+  const deletedUse = deletion.deletedUse(clip.hash)
+  // By this device's clock, where the server has told the time of it; what was deleted here just now is known better.
+  const usedAt = clip.usedAt ? clip.usedAt - clockBehind : Math.max(clip.updatedAt, clip.restoredAt)
+  const at = deletedUse && clip.use && deletedUse !== clip.use ? Infinity : usedAt
   const revived = at > 0 ? library.reviveTrashedByHash(clip.hash, { at, use: clip.use }, clip.id) : []
   if (clip.isPinned || clip.isFavorite) revived.push(...library.reviveTrashedForKeep(clip.hash, clip.id))
   return revived.length > 0

@@ -65,6 +65,8 @@ export function createCloudPull(context: SyncContext): CloudPull {
   }
   let lastRecoveryAt = 0
   let goOn = () => {}
+  /** Ends with the steps that hold news. */
+  let holding: Promise<unknown> = Promise.resolve()
 
   /** Tells of a failure; a refused one may only need a fresh sign-in, which restarts sync. */
   function fail(listening: Listening, error: Error): void {
@@ -182,11 +184,21 @@ export function createCloudPull(context: SyncContext): CloudPull {
 
   return {
     connectionIsBack: () => goOn(),
+    holdNews(step) {
+      const running = step()
+      holding = Promise.allSettled([holding, running])
+      return running
+    },
 
     startListening(listening) {
       const cursor = getPullCursor(listening.userId)
       const historyWipe = watchHistoryWipe(context, listening)
-      const inbox = new PullInbox(context, listening, historyWipe, cursor !== null)
+      const inbox = new PullInbox(
+        context,
+        listening,
+        () => Promise.all([historyWipe.settled(), holding]),
+        cursor !== null,
+      )
       const ends = [context.encryption.watchKeywrap(listening.userId), historyWipe.end]
       const listen = (anchor: number) => void ends.push(listenFrom(anchor, listening, inbox))
       published.emitState({ status: 'syncing' })

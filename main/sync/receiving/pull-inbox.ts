@@ -6,7 +6,6 @@ import { isDiskFull } from '../../core/whole-files.ts'
 import { applyCloudClip } from './apply-cloud-clip.ts'
 import type { CloudDocument } from '../../cloud/cloud.ts'
 import { clockBehind } from '../../cloud/server-clock.ts'
-import type { HistoryWipeWatch } from './history-wipe-watch.ts'
 import type { Listening, SyncContext } from '../sync-context.ts'
 
 /** So many clips of a backlog come in before the pages are told for the first time. */
@@ -36,7 +35,8 @@ export class PullInbox {
   constructor(
     readonly context: SyncContext,
     readonly listening: Listening,
-    readonly historyWipe: HistoryWipeWatch,
+    /** Resolves when clips may come in. */
+    readonly isTime: () => Promise<unknown>,
     /** False while the history is fetched for the first time: a start in between has to start over. */
     public mayMoveCursor: boolean,
   ) {
@@ -108,8 +108,8 @@ export class PullInbox {
   async #apply(batch: readonly CloudDocument[]): Promise<boolean> {
     let isListed = false
     const deviceId = getDeviceId()
-    await this.historyWipe.settled()
     await this.#clock
+    await this.isTime()
     await this.context.library.waitForLog()
     for (let begin = performance.now(), at = 0; at < batch.length && this.listening.isCurrent(); at++) {
       const document = batch[at]!
