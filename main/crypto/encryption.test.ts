@@ -98,6 +98,12 @@ it('unlocks by the account’s password, which vouches for less than a person do
   expect(await second.encryption.unlockE2ee(recoveryCode)).toEqual({ ok: true })
   await second.becomes('unlocked', { e2eePasswordOnly: false })
   expect(second.encryption.exportSyncKey()).not.toBeNull()
+
+  // The cloud was out of reach when the password was typed.
+  const late = account.add()
+  late.context.session.sessionPassword = 'correct horse'
+  await late.enable()
+  expect(late.state()).toMatchObject({ e2ee: 'unlocked', e2eePasswordOnly: true })
 })
 
 it('renews the recovery code and the password, each in its own time', async () => {
@@ -117,6 +123,9 @@ it('renews the recovery code and the password, each in its own time', async () =
   Object.assign(device.connection.identity, { changePassword: async () => {} })
   expect(await device.encryption.changeAccountPassword('correct horse', 'short')).toMatchObject({ ok: false })
   expect(await device.encryption.changeAccountPassword('correct horse', 'battery staple')).toEqual({ ok: true })
+  // A device that still knows the old one must not put it back.
+  locked.context.session.sessionPassword = 'correct horse'
+  expect(await locked.encryption.rotateE2eeRecoveryCode()).toMatchObject({ ok: true })
   const third = await account.locked()
   expect(await third.encryption.unlockPasswordWrapper('ann', 'correct horse')).toBe(false)
   expect(await third.encryption.unlockPasswordWrapper('ann', 'battery staple')).toBe(true)

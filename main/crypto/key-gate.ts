@@ -7,7 +7,7 @@ import { computeKeyCheck, keyCheckEquals } from './envelopes.ts'
 import { commitKeyCheck } from './key-commitment.ts'
 import type { StoredKey } from './key-file.ts'
 import { relabelDocuments } from './key-relabel.ts'
-import { keyIdOf, type Keywrap } from './keywrap.ts'
+import { keyIdOf, type Keywrap, unwrapWith } from './keywrap.ts'
 import {
   decideKeyAcceptance,
   type E2eeBlockReason,
@@ -153,4 +153,10 @@ export function ownKeyForKeywrap(context: CryptoContext, userId: string, keywrap
 export function tryOwnKey(context: CryptoContext, userId: string, keywrap: Keywrap): boolean {
   const key = ownKeyForKeywrap(context, userId, keywrap)
   return key !== null && acceptKeyCandidate(context, userId, key, keywrap, 'local').ok
+}
+
+/** Goes on with the key that the account's password opens. */
+export function tryPassword(context: CryptoContext, userId: string, password: string, keywrap: Keywrap): boolean {
+  const key = unwrapWith(password, keywrap.password) ?? unwrapWith(password, keywrap.pendingPassword)
+  return key !== null && acceptKeyCandidate(context, userId, key, keywrap, 'password').ok
 }

@@ -23,7 +23,7 @@ import {
 import { recordE2eeEventOnce } from './diagnostics.ts'
 import type { E2eeLoad } from './encryption.ts'
 import { normalizeE2eeKeyId } from './envelopes.ts'
-import { acceptKeyCandidate, ownKeyForKeywrap, trustFor, tryOwnKey } from './key-gate.ts'
+import { acceptKeyCandidate, ownKeyForKeywrap, trustFor, tryOwnKey, tryPassword } from './key-gate.ts'
 import { type Keywrap, keywrapPath } from './keywrap.ts'
 import { judgeKeptRecoveryCode, showArchivedRecoveryCode } from './recovery-code-clip.ts'
 import { finishUnconfirmedSetup } from './set-up.ts'
@@ -238,6 +238,9 @@ export function createLoadDecision(context: CryptoContext) {
       recordE2eeEventOnce(`keystore-read-failed:${readError}`)
       throw new E2eeStatusUnknownError(`keystore-${readError}`, KEY_FILE_UNREADABLE)
     }
+    // At the sign-in itself the key document may have been out of reach.
+    const { sessionPassword } = sync.session
+    if (sessionPassword && tryPassword(context, userId, sessionPassword, keywrap)) return unlocked()
     recordE2eeEventOnce('locked-no-local-key')
     lock(LOCKED)
     return 'locked'

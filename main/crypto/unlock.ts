@@ -7,7 +7,7 @@ import { type CryptoContext, ensureSignedIn, isSignedIn, signedIn, startSync } f
 import type { SyncKey } from './encryption.ts'
 import { generateRecoveryCode, normalizeE2eeKeyId, normalizeRecoveryCode } from './envelopes.ts'
 import { repairCommitmentWithRecoveryKey } from './key-commitment.ts'
-import { acceptKeyCandidate } from './key-gate.ts'
+import { acceptKeyCandidate, tryPassword } from './key-gate.ts'
 import { keyIdOf, keywrapPath, unwrapWith, wrapUnder } from './keywrap.ts'
 import { archiveRecoveryCodeToHistory } from './recovery-code-clip.ts'
 import { e2eeBlockWarning } from './trust.ts'
@@ -63,12 +63,8 @@ export async function rotateE2eeRecoveryCode(
     if (stored.passwordOnly) return { ...refuse(E2EE_PASSWORD_ONLY_ERROR), code: 'password-only' }
 
     const recoveryCode = generateRecoveryCode()
-    const { sessionPassword } = sync.session
-    const fields: CloudFields = {
-      ...wrapUnder(normalizeRecoveryCode(recoveryCode), stored.key),
-      updatedAt: SERVER_TIME,
-      ...(sessionPassword && { password: passwordWrapper(sessionPassword, stored.key) }),
-    }
+    // The password's wrapper stays: it may have been changed on another device, and the one known here be the old one.
+    const fields = { ...wrapUnder(normalizeRecoveryCode(recoveryCode), stored.key), updatedAt: SERVER_TIME }
     await documents.transaction(async (transaction) => {
       const present = (await transaction.read(keywrapPath(userId)))?.fields
       if (!present || keyIdOf(present) !== keyId) throw new Error('The account encryption key changed; unlock it again')
@@ -105,8 +101,7 @@ export async function unlockPasswordWrapper(
     const account = signedIn(context)
     const keywrap = (await account?.documents.read(keywrapPath(userId)))?.fields
     if (!keywrap || !isSignedIn(context, userId)) return false
-    const key = unwrapWith(password, keywrap.password) ?? unwrapWith(password, keywrap.pendingPassword)
-    if (!key || !acceptKeyCandidate(context, userId, key, keywrap, 'password').ok) return false
+    if (!tryPassword(context, userId, password, keywrap)) return false
     void ensurePasswordWrapper(context, userId)
     return true
   } catch (error) {
