@@ -1,7 +1,8 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import type { DesktopWindow } from '../../../platform/windows.ts'
 
-const ANSWER_WITHIN_MS = 1500
+/** On a busy machine a sound page takes seconds, and replaced, it would lose what is being typed into it. */
+const ANSWER_WITHIN_MS = 5000
 
 /** The shelf is there for the user, and hears keys. */
 const DRAWN = 'document.querySelector("main:not([inert])") !== null'
