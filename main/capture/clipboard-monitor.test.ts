@@ -9,6 +9,7 @@ import type { ClipboardItem } from '../../packages/shared/clip.ts'
 import type { ClipboardFlavours } from '../../platform/clipboard.ts'
 import { PIXEL } from '../../test/library-fixture.ts'
 import { createMemoryDesktop, type MemoryDesktop } from '../../platform/memory/memory-desktop.ts'
+import { dataUrlBytes } from '../core/pictures.ts'
 import { ClipboardDatabase } from '../library/clipboard-database.ts'
 import type { Lookups } from './capture-enrichment.ts'
 import { ClipboardMonitor } from './clipboard-monitor.ts'
@@ -149,6 +150,17 @@ describe('the user’s rules', () => {
     expect(stored()).toEqual(['in the pause', 'before'])
   })
 
+  it('let in what is copied in the moment in which a pause ends, and nothing that was copied in it', async () => {
+    monitor.start()
+    await copy('before')
+    monitor.setCapturePolicy({ pausedUntil: -1 })
+    for (const text of ['first secret', 'second secret']) desktop.clipboard.copy({ text })
+    await new Promise((resolve) => setTimeout(resolve, 150))
+    monitor.setCapturePolicy({ pausedUntil: 0 })
+    desktop.clipboard.copy({ text: 'after' })
+    await until(() => expect(stored()).toEqual(['after', 'before']))
+  })
+
   it('store nothing in manual mode but what is kept, a repeat included', async () => {
     monitor.setCapturePolicy({ mode: 'manual' })
     await copy('a')
@@ -255,6 +267,18 @@ describe('what is a new copy', () => {
     later()
     await copy('old')
     expect(stored()).toEqual([['old', 3], 'last'])
+  })
+
+  it('is no deleted picture that its desktop goes on offering when its program ends', async () => {
+    const image = dataUrlBytes(PIXEL)!
+    desktop.clipboard.copy({ image, raw: { 'image/x-layers': Buffer.from('1') } })
+    await monitor.captureNow()
+    expect(captured).toHaveLength(1)
+    database.softDeleteItem(captured[0]!.id)
+    later()
+    desktop.clipboard.copy({ image })
+    await monitor.captureNow()
+    expect(stored()).toEqual([])
   })
 
   it('is another link with the same words: still one clip, with the newest link', async () => {

@@ -1,13 +1,8 @@
 import type { CapturedClip, ImageExif, ItemMetadata } from '../../../packages/shared/clip.ts'
-import { isNearDuplicateImageHash } from '../../../packages/shared/image-identity.ts'
-import { textOf } from '../../../packages/shared/metadata-values.ts'
 import { parseImageExif } from '../../../packages/shared/image-exif.ts'
 import type { ClipboardSnapshot } from '../../../platform/clipboard.ts'
 import { contentHash } from '../../core/content-hash.ts'
-import { storedPaths } from '../files/file-clips.ts'
-import { stateOfFiles } from '../files/state-of-files.ts'
-import { areSamePictures, dataUrlBytes } from '../../core/pictures.ts'
-import { stableImageHash } from '../../core/pictures.ts'
+import { dataUrlBytes, stableImageHash } from '../../core/pictures.ts'
 
 const MIB = 1024 * 1024
 /** Pictures up to this size are hashed at every poll. */
@@ -110,100 +105,10 @@ export class ImageFingerprintCache {
   }
 }
 
-/** Another program that takes the clipboard over, and re-encodes a picture, does so at once. */
-const PICTURE_KEPT_MS = 60_000
-
-type IdentifiedClip = Pick<CapturedClip, 'type' | 'content' | 'rawHash'> & { metadata?: ItemMetadata; hash?: string }
-
 /** Names one state of the clipboard; `rest` is the part without the picture. */
 export interface PollSignature {
   sig: string
   rest: string
-}
-
-/**
- * What the program knows of the clipboard's past, and by which it tells a new copy from an old one and from its own
- * writes. One for the whole process.
- */
-export class SeenClipboard {
-  /** Of the last poll; null when the clipboard had none or has to be read again. */
-  lastPollSig: string | null = null
-  /** The signature without its picture part, of the last clipboard that was handled. */
-  lastPollRest = ''
-  lastHash = ''
-  lastHashSeenAt = 0
-  lastHashFromOwnWrite = false
-  /** False once the clipboard was emptied, as when the program ends that the clip was copied in. */
-  isLastClipThere = false
-  /** The same clip's content, whatever it looks like. */
-  lastContentHash = ''
-  /** Its formatting, if it is a text with some. */
-  lastHtml = ''
-  /** The state of the clipboard when that clip lay there; null when it is not known. */
-  lastClipState: Pick<ClipboardSnapshot, 'serial' | 'formats'> | null = null
-  /** The last clip's files as they were when they were copied. */
-  #lastFiles: { paths: readonly string[]; state: Promise<string> } | null = null
-  /** The last clip's bytes, as far as it was a picture. */
-  #lastPicture: { hash: string; content: string; timer: NodeJS.Timeout } | null = null
-  readonly imageFingerprintCache = new ImageFingerprintCache()
-  /** The last file selection: asking the system for its paths is slow. */
-  lastFileBufSig = ''
-  lastFileBufPaths: readonly string[] | null = null
-  /** The clipboard's serial when it was last dealt with; null when it has to be read again. */
-  lastSerial: number | null = null
-
-  rememberLastClip(clip: IdentifiedClip, ownWrite: boolean, state: SeenClipboard['lastClipState'] = null): void {
-    this.lastHash = clipIdentityHash(clip)
-    this.isLastClipThere = true
-    const isSameText = this.lastContentHash === contentHash(clip)
-    this.lastHtml = textOf(clip.metadata?.html) || (isSameText ? this.lastHtml : '')
-    this.lastContentHash = contentHash(clip)
-    this.lastClipState = state && { serial: state.serial, formats: state.formats }
-    this.lastHashSeenAt = Date.now()
-    this.lastHashFromOwnWrite = ownWrite
-    const paths = clip.type === 'file' ? storedPaths(clip) : []
-    this.#lastFiles = paths.length > 0 ? { paths, state: stateOfFiles(paths) } : null
-    clearTimeout(this.#lastPicture?.timer)
-    if (clip.type !== 'image') return void (this.#lastPicture = null)
-    const timer = setTimeout(() => this.#lastPicture && (this.#lastPicture.content = ''), PICTURE_KEPT_MS).unref()
-    this.#lastPicture = { hash: this.lastContentHash, content: clip.content, timer }
-  }
-
-  /** Whether the files of the last clip were edited since: copied once more, they are another copy. */
-  async wereFilesEdited(): Promise<boolean> {
-    const last = this.#lastFiles
-    return last !== null && (await stateOfFiles(last.paths)) !== (await last.state)
-  }
-
-  /** Whether the last clip was this very picture, perhaps re-encoded: many others have the same look-alike key. */
-  async wasPicture(clip: IdentifiedClip): Promise<boolean> {
-    const last = this.#lastPicture
-    if (!last || !isNearDuplicateImageHash(clipIdentityHash(clip), this.lastHash)) return false
-    if (last.hash === contentHash(clip)) return true
-    const [before, now] = [dataUrlBytes(last.content), dataUrlBytes(clip.content)]
-    return before !== null && now !== null && areSamePictures(before, now)
-  }
-
-  /** What was known before a state was looked at, to be assigned again when reading it fails. */
-  recall(): Partial<SeenClipboard> {
-    const { lastPollSig, lastPollRest, lastHash, lastHashSeenAt, lastHashFromOwnWrite, lastSerial } = this
-    return { lastPollSig, lastPollRest, lastHash, lastHashSeenAt, lastHashFromOwnWrite, lastSerial }
-  }
-
-  /** Notes the state of the clipboard that was dealt with: the next poll skips it. */
-  rememberPoll(signature: PollSignature | null, serial: number): void {
-    this.lastPollSig = signature?.sig ?? null
-    this.lastPollRest = signature?.rest ?? ''
-    this.lastSerial = serial
-  }
-
-  /** Lets the next poll read the clipboard whatever it holds. */
-  forgetSignature(): void {
-    this.lastPollSig = null
-    this.lastPollRest = ''
-    this.lastSerial = null
-    this.imageFingerprintCache.reset()
-  }
 }
 
 export const FILE_LIST_FORMATS = [
@@ -264,6 +169,11 @@ export function computePollSignature(
   return parts.length === 1 && formats.some((format) => /^text\/(?:plain|html)$/.test(format))
     ? null
     : { sig: rest, rest }
+}
+
+export type IdentifiedClip = Pick<CapturedClip, 'type' | 'content' | 'rawHash'> & {
+  metadata?: ItemMetadata
+  hash?: string
 }
 
 /** By which one state of the clipboard resembles another: the look of a picture, else the content. */

@@ -46,12 +46,13 @@ function note(facts: Partial<LastClipboard>): void {
   }
 }
 
-/** With `isComing`, the copy is about to be written: should the program end meanwhile, either may lie there. */
-export function rememberLast(copy: Copy, { isComing = false } = {}): void {
+/** Until it `isThere`, the copy is about to be written: should the program end meanwhile, either may lie there. */
+export function rememberLast(copy: Copy, { isThere }: { isThere: boolean }): void {
   const { salt, hashes } = last.read()
   const kept = salt || randomBytes(16).toString('hex')
-  const before = isComing ? hashes.slice(0, 1) : []
-  note({ salt: kept, hashes: [saltedHash(copy, kept), ...before], isRefused: false })
+  const hash = saltedHash(copy, kept)
+  const before = isThere ? [] : hashes.filter((one) => one !== hash).slice(0, 1)
+  note({ salt: kept, hashes: [hash, ...before], isRefused: false })
 }
 
 export const rememberRefusal = () => note({ hashes: [], clipId: null, isRefused: true })
@@ -63,23 +64,31 @@ const PUT_BACK = 'application/x-kde-onlyReplaceEmpty'
 /** Other devices' copies may have come since. */
 const LOOKED_BACK = 20
 
+export interface LeftOver {
+  /** The clip that it is, if it is one. */
+  clipId: string | null
+  /** The user's rules kept it out, or may have done so. */
+  isRefused: boolean
+}
+
 /**
- * For what lies there without having been copied now, the id of its clip, if it is one; else null. At the first start of
- * this version there is no record, and the library's newest clips tell.
+ * Tells what lies there without having been copied now; null for everything else. At the first start of this version
+ * there is no record, and the library's newest clips tell.
  */
 export function findLeftOver(
   library: Pick<ClipboardDatabase, 'getAllItems' | 'hasOnlyDeletedItemWithHash' | 'hashOf'>,
   copy: CapturedClip,
-  { formats, isFirstRead }: { formats: readonly string[]; isFirstRead: boolean },
-): { clipId: string | null } | null {
+  { formats, isFirstLook }: { formats: readonly string[]; isFirstLook: boolean },
+): LeftOver | null {
   const isPutBack = formats.includes(PUT_BACK)
-  if (!isFirstRead && !isPutBack) return null
+  if (!isFirstLook && !isPutBack) return null
   const { salt, hashes, clipId, isRefused } = last.read()
   // Its source, for which it may have been refused, is no longer known.
-  if (isFirstRead && (isRefused || hashes.includes(saltedHash(copy, salt)))) return { clipId }
+  if (isFirstLook && (isRefused || hashes.includes(saltedHash(copy, salt)))) return { clipId, isRefused }
   if (!isPutBack && hashes.length > 0) return null
   const rest = restOf(copy)
   const clip = library.getAllItems(LOOKED_BACK).find((one) => restOf(one) === rest)
-  const isKnown = clip || isPutBack || library.hasOnlyDeletedItemWithHash(library.hashOf(copy))
-  return isKnown ? { clipId: clip?.id ?? null } : null
+  if (clip) return { clipId: clip.id, isRefused: false }
+  const isKnown = isPutBack || library.hasOnlyDeletedItemWithHash(library.hashOf(copy))
+  return isKnown ? { clipId: null, isRefused: true } : null
 }

@@ -18,8 +18,8 @@ import {
   imageBufferCandidates,
   offersPicture,
   readClipboardImageExif,
-  type SeenClipboard,
 } from './clipboard-signature.ts'
+import type { SeenClipboard } from './seen-clipboard.ts'
 import { extractFilePaths } from './copied-files.ts'
 import { buildFileClipFromPaths, extractCompanionClipboardText } from '../files/file-clips.ts'
 import {

@@ -3,9 +3,9 @@ import type { Clipboard, ClipboardSnapshot } from '../../../platform/clipboard.t
 import { systemTools, type Tools } from '../../core/processes.ts'
 import { copiedPage } from '../sources/copied-page.ts'
 import { ClipboardLock } from './clipboard-lock.ts'
-import { computePollSignature, SeenClipboard } from './clipboard-signature.ts'
-import { rememberLast } from './last-clipboard.ts'
+import { computePollSignature } from './clipboard-signature.ts'
 import { formatsToLoad, readClipboard } from './read-clipboard.ts'
+import { SeenClipboard } from './seen-clipboard.ts'
 
 /** What the program has just put there. */
 export type WrittenClip = Pick<CapturedClip, 'type' | 'content'> & { metadata?: ItemMetadata }
@@ -28,6 +28,12 @@ export class SharedClipboard {
 
   get busy(): boolean {
     return this.#lock.taken
+  }
+
+  /** Something may lie there that capture has yet to deal with. */
+  get mayHoldNews(): boolean {
+    const { serial } = this.port
+    return serial === null || serial !== this.seen.lastSerial || this.seen.unread !== null
   }
 
   /** Runs work that no poll and no other write may come between. Such work may be nested. */
@@ -59,11 +65,10 @@ export class SharedClipboard {
   }
 
   /**
-   * Takes what the clipboard holds now for known, so that capture doesn't store it. `written` was just put there: it
-   * stands for what cannot be read, and what another program has copied since stays unknown. False when nothing could be
-   * read at all.
+   * Takes what the clipboard holds now for known, so that capture doesn't store it: the user's copy, or `written`, which
+   * was just put there. That stands for what cannot be read, and what another program has copied since stays unknown.
    */
-  takeNote(written?: WrittenClip): Promise<boolean> {
+  takeNote(written?: WrittenClip): Promise<void> {
     return this.runExclusively(async () => {
       const { seen } = this
       seen.forgetSignature()
@@ -71,20 +76,14 @@ export class SharedClipboard {
         console.error('[clipboard] could not be read back:', error.message)
         return { clip: null, snapshot: undefined }
       })
-      const { writtenSerial } = this.port
-      if (written && snapshot && writtenSerial !== null && snapshot.serial > writtenSerial) {
-        seen.rememberLastClip(written, true)
-        return true
-      }
+      if (written && snapshot && snapshot.serial > (this.port.writtenSerial ?? Infinity))
+        return seen.rememberLastClip(written, 'ours')
       const known = clip ?? written
-      if (known) seen.rememberLastClip(known, true, snapshot)
-      else seen.isLastClipThere = false
-      if (known && written) rememberLast(known)
-      if (snapshot) {
-        const signature = computePollSignature(snapshot, this.tools.platform, seen.imageFingerprintCache)
-        seen.rememberPoll(signature, snapshot.serial)
-      }
-      return snapshot !== undefined
+      if (known) seen.rememberLastClip(known, written ? 'ours' : 'refused', snapshot)
+      else if (snapshot) seen.rememberEmpty()
+      if (!snapshot) return
+      const signature = computePollSignature(snapshot, this.tools.platform, seen.imageFingerprintCache)
+      seen.rememberPoll(signature, snapshot.serial)
     })
   }
 }

@@ -112,10 +112,10 @@ export function writeToClipboard(
 ): Promise<boolean> {
   return clipboard.runExclusively(async () => {
     const paths = pathsOf(clip)
-    rememberLast(clip, { isComing: true })
+    rememberLast(clip, { isThere: false })
     const written = await writeFlavours(clipboard, clip, paths, options).catch((error: Error) => {
       // On a busy desktop it may still arrive, and must not come back as a copy of the user's.
-      clipboard.seen.rememberLastClip(clip, true)
+      clipboard.seen.rememberLastClip(clip, 'ours')
       throw error
     })
     // Otherwise the clipboard may hold a copy of the user's that capture has yet to see.
