@@ -17,6 +17,8 @@ interface Tasks {
   unpackFiles: void
   /** The same without the full-text index, which the next start rebuilds. Fails when the rest is not whole. */
   copyWithoutIndex: void
+  /** Adds what can still be read of a damaged library to the copy of a backup, `target`. Returns how many clips. */
+  addReadable: number
 }
 
 interface Reply {

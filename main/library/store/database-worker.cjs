@@ -7,6 +7,7 @@ const { closeSync, fsyncSync, openSync, renameSync, rmSync, writeFileSync } = re
 const { parentPort, workerData } = require('node:worker_threads')
 const Database = require('better-sqlite3')
 const { packFiles, unpackFiles } = require('./packed-files.cjs')
+const { addReadableRows } = require('./readable-rows.cjs')
 
 const { task, path, target, files } = workerData
 
@@ -30,6 +31,16 @@ const READING = {
       forgetIndexes(copy)
       if (copy.pragma('quick_check', { simple: true }) !== 'ok') throw new Error('More than the index is damaged')
     }),
+
+  addReadable(db) {
+    const copy = new Database(target)
+    copy.pragma(SMALL_CACHE)
+    try {
+      return copy.transaction(() => addReadableRows(db, copy))()
+    } finally {
+      copy.close()
+    }
+  },
 }
 
 /**

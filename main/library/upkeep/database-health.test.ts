@@ -147,7 +147,7 @@ describe('before the library is opened', () => {
 })
 
 describe('while the library is open', () => {
-  it('finds damage inside the file and prepares the newest whole backup for the next start', async () => {
+  it('finds damage inside the file and prepares the newest whole backup, with what came since, for the next start', async () => {
     await libraryWithBackups(2)
     const [newest, older] = listBackups()
     for (const file of [path, newest!]) overwrite(file, statSync(file).size - 3 * 4096, 2 * 4096)
@@ -155,7 +155,11 @@ describe('while the library is open', () => {
     const onCorruption = vi.fn()
     expect(await runBackgroundIntegrityCheck(path, onCorruption)).toBe(false)
     expect(onCorruption).toHaveBeenCalledExactlyOnceWith({ restoredFrom: older })
-    expect(titles()).toEqual(['kept'])
+    const restored = titles()
+    expect(restored).toEqual(expect.arrayContaining(['copied since', 'kept']))
+    // Some lay on the damaged pages.
+    expect(restored.length).toBeGreaterThan(380)
+    expect(restored.length).toBeLessThan(402)
     expect(setAside()).toHaveLength(1)
     expect(await runBackgroundIntegrityCheck(path, () => expect.unreachable())).toBe(true)
   })

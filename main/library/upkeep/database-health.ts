@@ -17,6 +17,16 @@ export interface DatabaseHealthResult {
   unrecoverable?: boolean
 }
 
+/** Most clips that were copied since the backup are still readable in the library that it replaces. */
+async function addWhatCameSince(damaged: string, copy: string): Promise<void> {
+  try {
+    const count = await workOnDatabase('addReadable', damaged, copy)
+    console.warn(`[db-durability] ${count} clips that the backup lacks came from the damaged library`)
+  } catch (error) {
+    console.warn(`[db-durability] nothing of the damaged library is readable: ${(error as Error).message}`)
+  }
+}
+
 /**
  * Puts the newest usable backup in the place of a damaged library, which is set aside; returns the backup's path, or null
  * when there is none. Fails when the disk is full or the library cannot be renamed, and then leaves it where it is.
@@ -25,7 +35,10 @@ async function replaceDamaged(path: string, isUsable: (backup: string) => Promis
   for (const backup of listBackups()) {
     if (!(await isUsable(backup))) continue
     try {
-      await makeWhole(successorOf(path), (unfinished) => copyFile(backup, unfinished))
+      await makeWhole(successorOf(path), async (unfinished) => {
+        await copyFile(backup, unfinished)
+        await addWhatCameSince(path, unfinished)
+      })
     } catch (error) {
       if (isDiskFull(error)) throw error
       console.error(`[db-durability] ${backup} could not be restored:`, error)
