@@ -246,6 +246,12 @@ it('takes nothing from the other devices when a locked one turns encryption off'
   await until(() => expect(locked.texts()).toEqual(['wonder']))
   expect(device.texts()).toContain('wonder')
   expect(device.texts()).not.toContain('deleted before')
+
+  // Turned off once more there, it takes nothing from the account that only the cloud has by now.
+  locked.disable()
+  device.disable()
+  expect(await another.encryption.disableE2ee()).toEqual({ ok: true })
+  await until(() => expect(another.texts()).toEqual(['wonder']))
 })
 
 it('keeps what a device copied that was away while encryption went off and on again', async () => {

@@ -144,14 +144,19 @@ it('leaves alone what another device copies between the account’s part and thi
   here.remove()
 })
 
-it('wipes the account and tells the other devices, but not this one', async () => {
-  for (let i = 0; i < 410; i++) put(`c${i}`)
+it('wipes what is sealed in the account and tells the other devices, but not this one', async () => {
+  const enc = { content: '', preview: '', title: '', metadata: '' }
+  for (let i = 0; i < 410; i++) put(`c${i}`, { enc })
   put('gone', { content: 'gone', deletedAt: 2000 })
+  put('readable')
   const file = device.library.upsertItem({ type: 'file', content: '["/a"]', metadata: { files: [{ name: 'a' }] } })
   const wipe = createHistoryWipe(device.context)
   await device.on(() => wipe.wipeCloudHistory())
   // A device that was away must not send up again what was deleted.
-  expect(cloud.in('users/ann/clipboard')).toMatchObject([{ id: 'gone', fields: { hash: 'gone', deletedAt: 2000 } }])
+  expect(cloud.in('users/ann/clipboard')).toMatchObject([
+    { id: 'gone', fields: { hash: 'gone', deletedAt: 2000 } },
+    { id: 'readable', fields: { hash: 'readable' } },
+  ])
   expect(cloud.fields(path('gone'))).not.toHaveProperty('content')
   const { clearedAt } = cloud.fields('users/ann/config/history')!
   expect(device.on(() => getWipeSeen('ann'))).toBe(clearedAt)

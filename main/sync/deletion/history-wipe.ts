@@ -35,10 +35,12 @@ export function createHistoryWipe(context: SyncContext): HistoryWipe {
 
   /**
    * Files go before the documents that name them: what a quit leaves over can be erased again. Of deleted clips the mark
-   * stays that they are: a device that was away would send them up again.
+   * stays that they are: a device that was away would send them up again. What is readable came from a device on which
+   * encryption was off already, and may be nowhere else.
    */
   async function wipe(documents: CloudDocuments, userId: string): Promise<void> {
-    for await (const clips of pagesOf(documents, userId)) {
+    for await (const page of pagesOf(documents, userId)) {
+      const clips = page.filter((clip) => clip.enc || isDeleted(clip))
       await Promise.all(
         clips
           .filter(({ type, storagePath }) => type === 'file' || storagePath)

@@ -87,9 +87,12 @@ test('signing in on a further device leads on to the key that it lacks', async (
 })
 
 test('a blocked device gets its key by the recovery code alone', async () => {
-  const { page, dialog, close } = await openDialog('unlock', { e2ee: 'locked', e2eeBlocked: 'key-replaced' })
+  const blocked = { e2ee: 'locked', e2eeBlocked: 'key-replaced' } as const
+  const { page, push, account, dialog, close } = await openDialog('unlock', blocked)
   await page.getByLabel('Recovery code').waitFor()
   expect(await dialog.getByRole('button').allInnerTexts()).toEqual(['', 'Close', 'Unlock'])
+  push('sync:state', { ...account, e2eeBlocked: 'keywrap-removed' })
+  await dialog.waitFor({ state: 'detached' })
   await close()
 })
 

@@ -96,6 +96,12 @@ export function UnlockDialog({ mode, open, onClose }: SettingDialogProps & { mod
   const { title, subtitle } = rowCopy(item)
   const isReady = !isBusy && code.trim() !== ''
 
+  // Encryption was turned off elsewhere: no code opens anything any more, and the page below says what to do.
+  const isPointless = sync?.e2eeBlocked === 'keywrap-removed'
+  useEffect(() => {
+    if (open && isPointless) onClose()
+  }, [open, isPointless, onClose])
+
   // However the key came here: by the code below, from another device or by QR code.
   const isDone = sync?.e2ee === 'unlocked' && (mode === 'unlock' || !sync.e2eePasswordOnly)
   useEffect(() => {
