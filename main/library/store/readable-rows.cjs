@@ -25,9 +25,17 @@ function* readableRows(db, table, columns) {
 
 const columnsOf = (db, table) => db.pragma(`table_info(${table})`).map(({ name }) => name)
 
+/** Without a backup the copy is an empty file, which gets the tables as the library has them. */
+function makeTables(db, copy) {
+  const definition = db.prepare("SELECT sql FROM sqlite_schema WHERE type = 'table' AND name = ?").pluck()
+  for (const table of TABLES) copy.exec(definition.get(table) ?? '')
+  copy.pragma(`user_version = ${db.pragma('user_version', { simple: true })}`)
+}
+
 /** Adds to the copy of a backup what is readable of a damaged library and not in the backup. Returns how many clips. */
 function addReadableRows(db, copy) {
   let clips = 0
+  if (columnsOf(copy, TABLES[0]).length === 0) makeTables(db, copy)
   for (const table of TABLES) {
     const known = columnsOf(copy, table)
     const columns = columnsOf(db, table).filter((name) => known.includes(name))

@@ -164,6 +164,17 @@ describe('while the library is open', () => {
     expect(await runBackgroundIntegrityCheck(path, () => expect.unreachable())).toBe(true)
   })
 
+  it('saves the clips that can still be read where there is no backup', async () => {
+    await libraryWithBackups(0)
+    overwrite(path, statSync(path).size - 3 * 4096, 2 * 4096)
+    const onCorruption = vi.fn()
+    expect(await runBackgroundIntegrityCheck(path, onCorruption)).toBe(false)
+    expect(onCorruption).toHaveBeenCalledExactlyOnceWith({ restoredFrom: path })
+    expect(titles().length).toBeGreaterThan(380)
+    expect(place.open().search({ query: 'copied since' })).toMatchObject([{ copyCount: 1, content: 'copied since' }])
+    expect(setAside()).toHaveLength(1)
+  })
+
   it('rebuilds a damaged full-text index instead of going back to a backup', async () => {
     const library = place.open()
     library.upsertItem(textClip('kept'))

@@ -11,41 +11,47 @@ export { isNativeModuleLoadError } from './database-probes.ts'
 
 export interface DatabaseHealthResult {
   ok: boolean
-  /** The backup that took the place of a damaged library. */
+  /** The backup that took the place of a damaged library; without one, the library itself: its readable clips were saved. */
   restoredFrom?: string
   /** The library was damaged and nothing could take its place. */
   unrecoverable?: boolean
 }
 
-/** Most clips that were copied since the backup are still readable in the library that it replaces. */
-async function addWhatCameSince(damaged: string, copy: string): Promise<void> {
+/** Most clips that came since the backup can still be read in the library that it replaces. Returns how many. */
+async function addWhatCameSince(damaged: string, copy: string): Promise<number> {
   try {
     const count = await workOnDatabase('addReadable', damaged, copy)
-    console.warn(`[db-durability] ${count} clips that the backup lacks came from the damaged library`)
+    console.warn(`[db-durability] ${count} clips that no backup has came from the damaged library`)
+    return count
   } catch (error) {
+    if (isDiskFull(error)) throw error
     console.warn(`[db-durability] nothing of the damaged library is readable: ${(error as Error).message}`)
+    return 0
   }
 }
 
 /**
- * Puts the newest usable backup in the place of a damaged library, which is set aside; returns the backup's path, or null
- * when there is none. Fails when the disk is full or the library cannot be renamed, and then leaves it where it is.
+ * Puts the newest usable backup in the place of a damaged library, which is set aside; returns the backup's path, that of the
+ * library where its own readable clips are all there is, or null when there is nothing. Fails when the disk is full or the
+ * library cannot be renamed, and then leaves it where it is.
  */
 async function replaceDamaged(path: string, isUsable: (backup: string) => Promise<boolean>): Promise<string | null> {
-  for (const backup of listBackups()) {
-    if (!(await isUsable(backup))) continue
+  for (const source of [...listBackups(), path]) {
+    const isBackup = source !== path
+    if (isBackup && !(await isUsable(source))) continue
     try {
       await makeWhole(successorOf(path), async (unfinished) => {
-        await copyFile(backup, unfinished)
-        await addWhatCameSince(path, unfinished)
+        if (isBackup) await copyFile(source, unfinished)
+        const count = await addWhatCameSince(path, unfinished)
+        if (!isBackup && count === 0) throw new Error('it holds no readable clip')
       })
     } catch (error) {
       if (isDiskFull(error)) throw error
-      console.error(`[db-durability] ${backup} could not be restored:`, error)
+      console.error(`[db-durability] ${source} could not be restored:`, error)
       continue
     }
     replaceLibrary(path, 'corrupt')
-    return backup
+    return source
   }
   setAside(path, 'corrupt')
   return null

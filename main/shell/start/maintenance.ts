@@ -28,12 +28,18 @@ type Services = Pick<CoreServices, 'desktop' | 'library' | 'events' | 'overlay' 
 /** Tells the next start to explain a restart that the user did not ask for. */
 export const RESTORED_NOTICE = 'library-restored.notice'
 
+/** What became of a damaged library. */
+export type Restoration = 'restored' | 'saved' | 'unrecoverable'
+
+export const restorationOf = (path: string, restoredFrom?: string): Restoration =>
+  restoredFrom === path ? 'saved' : restoredFrom ? 'restored' : 'unrecoverable'
+
 /** Looks for damage inside the library; where there is any, the program restarts with the newest whole backup. */
 export async function checkIntegrity({ desktop, library }: Pick<Services, 'desktop' | 'library'>): Promise<void> {
   const isSound = await runBackgroundIntegrityCheck(library.path, ({ restoredFrom, isRepaired }) => {
     const outcome = isRepaired ? 'the search index is rebuilt' : `restored from ${restoredFrom ?? 'none'}`
     overlayConsoleLog(`background integrity check FAILED; ${outcome} — relaunching`)
-    if (!isRepaired) markDone(RESTORED_NOTICE, restoredFrom ? 'restored' : 'unrecoverable')
+    if (!isRepaired) markDone(RESTORED_NOTICE, restorationOf(library.path, restoredFrom))
     markCrashSessionClean()
     desktop.app.relaunch()
     desktop.app.exit(0)

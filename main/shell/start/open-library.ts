@@ -15,15 +15,19 @@ import {
 import { shownText } from '../../core/shown-text.ts'
 import { isDiskFull, removeUnfinishedFiles } from '../../core/whole-files.ts'
 import type { Desktop } from '../../../platform/desktop.ts'
-import { RESTORED_NOTICE } from './maintenance.ts'
+import { RESTORED_NOTICE, restorationOf, type Restoration } from './maintenance.ts'
 import { clearMarker, readMarker } from './one-time-tasks.ts'
 import { overlayConsoleLog } from '../../core/overlay-log.ts'
 import { tellStartFailed } from './start-failure.ts'
 
-const RESTORED =
-  'Your clipboard database had an integrity problem. Vellumate restored the most recent daily backup automatically — at most the last day of local-only clips may be missing. Synced clips re-download automatically.'
-const STARTED_FRESH =
-  'Your clipboard database was corrupted and no local backup was usable, so Vellumate started fresh. The damaged file was preserved next to the database. If you use cloud sync, your history will re-download automatically.'
+const WHAT_HAPPENED: Record<Restoration, string> = {
+  restored:
+    'Your clipboard database had an integrity problem. Vellumate restored the most recent daily backup automatically — at most the last day of local-only clips may be missing. Synced clips re-download automatically.',
+  saved:
+    'Your clipboard database was damaged and there was no local backup. Vellumate saved every clip that could still be read. The damaged file was preserved next to the database. If you use cloud sync, missing clips will re-download automatically.',
+  unrecoverable:
+    'Your clipboard database was corrupted and no local backup was usable, so Vellumate started fresh. The damaged file was preserved next to the database. If you use cloud sync, your history will re-download automatically.',
+}
 
 const DISK_FULL =
   'The disk with your clipboard library is full. Your library is as it was: free some space, then start Vellumate again.'
@@ -123,16 +127,16 @@ export async function openLibrary(
   // A check in the background that failed has reported it, restarted the program and left word.
   const earlier = readMarker(RESTORED_NOTICE)
   clearMarker(RESTORED_NOTICE)
-  const isRecovered = restored || unrecoverable || earlier !== ''
+  const restoration =
+    restored || unrecoverable ? restorationOf(path, health.restoredFrom) : (earlier as Restoration | '')
   // Otherwise the account would send only what is new since the damage.
-  if (isRecovered || library.getStats().totalItems === 0) forgetPullCursors()
-  if (isRecovered) {
-    const isFresh = unrecoverable || earlier === 'unrecoverable'
+  if (restoration || library.getStats().totalItems === 0) forgetPullCursors()
+  if (restoration) {
     void desktop.dialogs.messageBox({
       type: 'warning',
       title: 'Vellumate database recovered',
       message: 'Clipboard database recovered',
-      detail: isFresh ? STARTED_FRESH : RESTORED,
+      detail: WHAT_HAPPENED[restoration],
       buttons: ['OK'],
     })
   }
