@@ -69,7 +69,7 @@ const ownCodeScreen = (code: string, hide: () => void): Screen => ({
 
 const floodScreen = (requests: readonly DeviceApproval[], { act, isBusy }: ScreenProps): Screen => ({
   title: 'Several devices are asking at once',
-  text: `${requests.length} requests want the key that decrypts your synced clipboard. That's more than you would make yourself, so none can be approved. Decline them all, then add your device again, one at a time.`,
+  text: `${requests.length} requests want the key that decrypts your synced clipboard. One may be somebody else's, so none can be approved. Decline them all, then ask again from one device at a time.`,
   children: (
     <ul className="approval-devices">
       {requests.map((request) => (
