@@ -93,6 +93,7 @@ export function createPasteAutomation({ desktop, events, tools = systemTools }: 
   let lastNoticeAt = 0
   let lastAnswerAt = 0
   let trustPoll: NodeJS.Timeout | undefined
+  let awaitsKeys = false
 
   /**
    * Whether to paste for a terminal. It takes Ctrl+V for a character and pastes what is selected on Shift+Insert, so the
@@ -115,6 +116,7 @@ export function createPasteAutomation({ desktop, events, tools = systemTools }: 
     do {
       const began = Date.now()
       answer = await keyboard.pressPaste(keys)
+      awaitsKeys = answer === 'held'
       if (Date.now() - began > ASKED_MS) lastAnswerAt = Date.now()
     } while (answer === 'held' && Date.now() < end)
     if (answer === 'outdated') notifyPasteFailed(LATE_HINT)
@@ -143,7 +145,7 @@ export function createPasteAutomation({ desktop, events, tools = systemTools }: 
   /** Waits until the user has let go of the shortcut. */
   async function waitForFreeKeys(): Promise<void> {
     for (const end = Date.now() + HELD_KEYS_MS; Date.now() < end; await wait(HELD_KEYS_STEP_MS))
-      if (!(await keyboard.modifiersHeld().catch(() => false))) return
+      if (!(awaitsKeys = await keyboard.modifiersHeld().catch(() => false))) return
   }
 
   async function paste(erased: number): Promise<void> {
@@ -156,6 +158,8 @@ export function createPasteAutomation({ desktop, events, tools = systemTools }: 
       if (await pressPasteKeys()) return void (await wait(FETCH_MS))
     } catch (error) {
       reason = `: ${(error as Error).message}`
+    } finally {
+      awaitsKeys = false
     }
     overlayLog(`simulatePaste failed${reason}`)
     console.warn(`[paste-automation] the paste keys could not be pressed${reason}; the clip is on the clipboard`)
@@ -233,6 +237,8 @@ export function createPasteAutomation({ desktop, events, tools = systemTools }: 
 
   return {
     simulatePaste,
+    /** Whether a paste waits until the user lets go of its shortcut. */
+    awaitsKeys: () => awaitsKeys,
     isOutdated,
     notifyPasteFailed,
     openMacAccessibilitySettings,

@@ -39,11 +39,11 @@ import { createUpdateChecker } from '../update-checker.ts'
 export function createServices(desktop: Desktop, bridge: Bridge, library: ClipboardDatabase): CoreServices {
   const updates = createUpdateChecker({ desktop })
   const events = createPageEvents(bridge, () => overlay.getOverlayWindow())
-  const pasteTurns = new PasteTurns(desktop.keyboard)
+  const pasteAutomation = createPasteAutomation({ desktop, events })
+  const pasteTurns = new PasteTurns(desktop.keyboard, pasteAutomation.awaitsKeys)
   const overlay = createOverlay({ desktop, events, updates, pasteTurns })
   const settingsWindow = createSettingsWindow({ desktop, events })
   const shortcuts = createGlobalShortcuts({ desktop, overlay })
-  const pasteAutomation = createPasteAutomation({ desktop, events })
 
   const { data } = appFolders()
   const assets = new AssetStore({
