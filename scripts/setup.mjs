@@ -55,7 +55,7 @@ export function fail(sentence) {
 }
 
 /** Runs a command that takes long, and returns whether it went well; what it said is told only when it did not. */
-async function runInstaller(file, args, options = {}) {
+export async function runQuietly(what, file, args, options = {}) {
   const child = spawn(file, args, { ...options, stdio: ['inherit', 'ignore', 'pipe'] })
   let said = ''
   child.stderr.setEncoding('utf8').on('data', (text) => (said += text))
@@ -63,7 +63,7 @@ async function runInstaller(file, args, options = {}) {
     child.on('error', () => resolve(false))
     child.on('close', (code) => resolve(code === 0))
   })
-  const isDone = await showProgress('Installing', ended)
+  const isDone = await showProgress(what, ended)
   if (!isDone) process.stderr.write(said)
   return isDone
 }
@@ -127,7 +127,7 @@ async function installNpmPackages(forTests) {
   rmSync(aside, { recursive: true, force: true })
   mkdirSync(aside, { recursive: true })
   for (const name of ['package.json', 'package-lock.json', '.npmrc']) copyFileSync(join(root, name), join(aside, name))
-  const isDone = await runInstaller('npm', args, { cwd: aside, env, shell })
+  const isDone = await runQuietly('Installing', 'npm', args, { cwd: aside, env, shell })
   if (isDone) {
     const [installed, old] = [join(root, 'node_modules'), join(aside, 'old')]
     if (existsSync(installed)) renameSync(installed, old)
@@ -161,7 +161,7 @@ async function installSystemPackages(wanted) {
     // A machine that has just started often updates itself, and holds the lock for a while.
     const command = ['env', 'DEBIAN_FRONTEND=noninteractive', 'apt-get', '-qq', '-oDPkg::Lock::Timeout=300', ...args]
     const [file, ...rest] = isRoot ? command : ['sudo', ...command]
-    return runInstaller(file, rest)
+    return runQuietly('Installing', file, rest)
   }
   // Sources that do not answer matter only when a package is missing for it.
   await apt('update')

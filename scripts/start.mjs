@@ -4,14 +4,15 @@ import { createInterface } from 'node:readline'
 import { isModelThere } from './fetch-model.mjs'
 import { ENVIRONMENT, NODE_FLAGS } from './launch.mjs'
 import { showProgress } from './progress.mjs'
-import { fail, root, setUp } from './setup.mjs'
+import { fail, root, runQuietly, setUp } from './setup.mjs'
 
 const KEPT_LINES = 40
 const LAST_LINES_MS = 50
 
 await setUp()
-const { buildStale } = await import('./build.mjs')
-await showProgress('Building', buildStale()).catch((error) => fail(`The program could not be built: ${error.message}`))
+// In a process of its own: what the tools take for it, 350 MB, would stay with this one for as long as the program runs.
+if (!(await runQuietly('Building', process.execPath, [join(root, 'scripts/build.mjs')])))
+  fail('The program could not be built.')
 
 /** Developers see all that the program and the libraries of the desktop write; others what is for them. */
 const isForDeveloper = Boolean(process.env.VELLUMATE_DEBUG || process.env.VELLUMATE_CAPTURE)
