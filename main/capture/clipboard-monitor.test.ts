@@ -461,6 +461,23 @@ describe('what is no new copy', () => {
     expect(stored()).toEqual(['new', 'kept'])
   })
 
+  it.each<[string, ClipboardFlavours]>([
+    ['a table', { text: 'a\tb', html: '<table><tr><td>a<td>b</table>' }],
+    ['a letter', { text: 'Dear Ann', raw: { 'text/rtf': Buffer.from('{\\rtf1 Dear Ann}') } }],
+    ['a file', { text: import.meta.filename, raw: { 'text/uri-list': Buffer.from(import.meta.url) } }],
+  ])('is the text of %s, which is left when its program has ended', async (_, offered) => {
+    desktop.clipboard.copy(offered)
+    await monitor.captureNow()
+    const before = stored()
+    desktop.clipboard.copy({})
+    desktop.clipboard.copy({ text: offered.text })
+    await monitor.captureNow()
+    expect(stored()).toEqual(before)
+    desktop.clipboard.copy({ text: 'other' })
+    await monitor.captureNow()
+    expect(stored()).toEqual(['other', ...before])
+  })
+
   it('is an older clip that the desktop puts back when the program behind a newer one ends', async () => {
     const onStillThere = vi.fn()
     monitor.setOnStillThere(onStillThere)

@@ -7,7 +7,7 @@ import { getDeviceId } from '../core/device-identity.ts'
 import { ifQuick } from '../core/time-limit.ts'
 import type { ClipboardDatabase } from '../library/clipboard-database.ts'
 import { clipIdentityHash } from './clipboard/clipboard-signature.ts'
-import { findLeftOver, type LeftOver } from './clipboard/last-clipboard.ts'
+import { findLeftOver, hashOfRest, type LeftOver } from './clipboard/last-clipboard.ts'
 import type { SeenClipboard } from './clipboard/seen-clipboard.ts'
 import type { SharedClipboard } from './clipboard/shared-clipboard.ts'
 import { isRecentlySyncedDupKey } from './synced-pictures.ts'
@@ -50,7 +50,9 @@ export async function whyNoNewCopy(
   return (await isSyncedPicture(clip, library)) ? { why: 'synced' } : null
 }
 
-async function isLastClip(clip: HashedClip, { rest }: Sight, seen: SeenClipboard): Promise<boolean> {
+async function isLastClip(clip: HashedClip, { snapshot, rest }: Sight, seen: SeenClipboard): Promise<boolean> {
+  // Its program has ended, and the desktop goes on offering a part of it, mostly its text alone.
+  if (seen.wasEmptiedBefore(snapshot.serial) && hashOfRest(clip) === seen.lastRestHash) return true
   const isOther = clip.type === 'image' && !(await seen.wasPicture(clip))
   return shouldSkipNearDuplicateCapture(
     isOther ? contentHash(clip) : clipIdentityHash(clip),

@@ -1,7 +1,7 @@
 /** What lay on the clipboard last: when it still lies there at the next start, nobody has copied it anew. */
 import { createHmac, randomBytes } from 'node:crypto'
 import type { CapturedClip, ClipboardItem } from '../../../packages/shared/clip.ts'
-import { contentHash } from '../../core/content-hash.ts'
+import { computeClipHash, contentHash } from '../../core/content-hash.ts'
 import { PersistedStore } from '../../core/persisted-store.ts'
 import { dataUrlBytes } from '../../core/pictures.ts'
 import type { ClipboardDatabase } from '../../library/clipboard-database.ts'
@@ -35,6 +35,9 @@ function restOf(copy: Copy): string {
   const whole = text.trim() || content
   return whole.length > TELLING_LENGTH ? whole.slice(0, TELLING_LENGTH) + whole.length : whole
 }
+
+/** The same, short and without its words. */
+export const hashOfRest = (copy: Copy): string => computeClipHash('text', restOf(copy))
 
 const saltedHash = (copy: Copy, salt: string) => createHmac('sha256', salt).update(restOf(copy)).digest('hex')
 

@@ -11,7 +11,7 @@ import {
   type IdentifiedClip,
   type PollSignature,
 } from './clipboard-signature.ts'
-import { rememberLast, rememberRefusal } from './last-clipboard.ts'
+import { hashOfRest, rememberLast, rememberRefusal } from './last-clipboard.ts'
 
 /** Another program that takes the clipboard over, and re-encodes a picture, does so at once. */
 const PICTURE_KEPT_MS = 60_000
@@ -43,6 +43,8 @@ export class SeenClipboard {
   lastHashFromOwnWrite = false
   /** Its content, whatever it looks like. */
   lastContentHash = ''
+  /** What is left of it when its program has ended. */
+  lastRestHash = ''
   /** Its formatting, if it is a text with some. */
   lastHtml = ''
   /** Null when it was written and not seen since. */
@@ -76,6 +78,7 @@ export class SeenClipboard {
   rememberLastClip(clip: IdentifiedClip, origin: Origin, sighting: Sighting | null = null): void {
     this.lastHash = clipIdentityHash(clip)
     this.lastContentHash = contentHash(clip)
+    this.lastRestHash = hashOfRest(clip)
     this.lastHtml = textOf(clip.metadata?.html)
     this.lastHashFromOwnWrite = origin === 'ours'
     this.wasWithdrawn = false
@@ -94,6 +97,11 @@ export class SeenClipboard {
     this.#noteLook(true)
   }
 
+  /** Whether the clipboard was emptied between the last clip and the copy of this number, however short. */
+  wasEmptiedBefore(serial: number): boolean {
+    return !this.isLastClipThere || (this.lastSighting !== null && serial > this.lastSighting.serial + 1)
+  }
+
   rememberEmpty(): void {
     this.#noteLook(false)
   }
@@ -103,7 +111,7 @@ export class SeenClipboard {
     this.#noteLook(false)
     this.unread = { serial }
     this.lastSerial = serial
-    this.lastHash = this.lastContentHash = ''
+    this.lastHash = this.lastContentHash = this.lastRestHash = ''
     this.lastHashSeenAt = Date.now()
     this.lastHashFromOwnWrite = false
     rememberRefusal()
