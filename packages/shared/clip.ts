@@ -192,6 +192,8 @@ export interface ItemMetadata {
   imagePath?: string
   storagePath?: string | null
   storageEncrypted?: boolean
+  /** Hashes of a picture's small and full size as they went up together. */
+  storageHashes?: [small: string, full: string]
   storageSkipped?: boolean
   thumbnailError?: boolean
   caption?: string

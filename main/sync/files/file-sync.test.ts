@@ -13,6 +13,7 @@ import {
 } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { basename, dirname, join } from 'node:path'
+import sharp from 'sharp'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { tellLeftBehind } from '../../../packages/shared/files-left-behind.ts'
 import type { FileProgress } from '../../../packages/shared/sync-records.ts'
@@ -26,6 +27,7 @@ import { buildFileClipFromPaths } from '../../capture/files/file-clips.ts'
 import { dataUrlBytes } from '../../core/pictures.ts'
 import { encryptBuffer } from '../../crypto/envelopes.ts'
 import { CloudError } from '../../cloud/cloud.ts'
+import { hashesOfPicture } from './full-image.ts'
 
 const MIB = 1024 * 1024
 
@@ -389,15 +391,21 @@ it('brings the full size of a picture, or the small one', async () => {
   const key = randomBytes(32)
   const b = await device({ key })
   const storagePath = 'users/ann/clipboard/picture/content'
+  const png = dataUrlBytes(PIXEL)!
+  const storageHashes = await hashesOfPicture('small', png)
   const clip = b.library.upsertItem({
     type: 'image',
     content: PIXEL,
-    metadata: { storagePath, storageEncrypted: true },
+    metadata: { storagePath, storageEncrypted: true, storageHashes },
   })
   const resolve = () => b.on(() => b.context.files.resolveFullResImage({ ...b.clip(clip.id), content: 'small' }))
+  const store = (picture: Uint8Array) =>
+    standIn.objects.stored.set(storagePath, { bytes: encryptBuffer(key, picture), contentType: '', metadata: {} })
   expect(await resolve()).toBe('small')
-  const png = dataUrlBytes(PIXEL)!
-  standIn.objects.stored.set(storagePath, { bytes: encryptBuffer(key, png), contentType: '', metadata: {} })
+  // Another one of the user's, which the service has put there.
+  store(await sharp(png).resize(2).png().toBuffer())
+  expect(await resolve()).toBe('small')
+  store(png)
   b.context.held.key = null
   expect(await resolve()).toBe('small')
   b.context.held.key = key

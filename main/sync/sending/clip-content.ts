@@ -12,6 +12,7 @@ import { isBlockedWriteError } from '../../crypto/blocked-writes.ts'
 import { encryptBuffer, normalizeE2eeKeyId } from '../../crypto/envelopes.ts'
 import { clipsOf, keyFor } from '../documents/clip-documents.ts'
 import { readFileAssets } from '../files/file-assets.ts'
+import { hashesOfPicture } from '../files/full-image.ts'
 import { buildFileClipStubMetadata } from '../files/file-clip-stub.ts'
 import type { SyncContext } from '../sync-context.ts'
 
@@ -60,7 +61,8 @@ export function createClipContent(context: SyncContext) {
       : cloud.objects.upload(storagePath, full.buffer, { contentType: 'image/png', metadata: { e2eeState: 'off' } }))
     if (sealedLength(thumbnail.length) > LONGEST_CONTENT)
       throw new StorageSkippedError('encrypted image thumbnail too large to inline')
-    return { content: thumbnail, storagePath, storageEncrypted: key !== null }
+    const storageHashes = await hashesOfPicture(thumbnail, full.buffer)
+    return { content: thumbnail, storagePath, storageEncrypted: key !== null, storageHashes }
   }
 
   function checkFits({ type, content }: ClipboardItem, isSealed: boolean): void {
@@ -84,7 +86,8 @@ export function createClipContent(context: SyncContext) {
     if (lacksFullPicture(clip)) {
       const content = clip.content || known?.content
       if (!content) throw new StorageSkippedError('the picture is missing on this computer')
-      return { content, storageEncrypted: known ? known.metadata.storageEncrypted === true : isSealed }
+      const { storageHashes } = (known ?? clip).metadata
+      return { content, storageEncrypted: known ? known.metadata.storageEncrypted === true : isSealed, storageHashes }
     }
     if (clip.content.length > LARGE_CONTENT_THRESHOLD && !storageGate.isUnavailable()) {
       try {
@@ -98,7 +101,7 @@ export function createClipContent(context: SyncContext) {
       }
     }
     checkFits(clip, isSealed)
-    return { content: clip.content, storagePath: null }
+    return { content: clip.content, storagePath: null, storageHashes: undefined }
   }
 
   /**
@@ -180,8 +183,8 @@ export function createClipContent(context: SyncContext) {
       checkFits(clip, keyFor(context, place.userId) !== null)
       return { clip, content: clip.content, storagePath: null }
     }
-    const { storageEncrypted, ...placed } = await placePicture(clip, place)
+    const { storageEncrypted, storageHashes, ...placed } = await placePicture(clip, place)
     // Said also when it is not: the document, or another device, may still hold that it was.
-    return { clip: { ...clip, metadata: { ...clip.metadata, storageEncrypted } }, ...placed }
+    return { clip: { ...clip, metadata: { ...clip.metadata, storageEncrypted, storageHashes } }, ...placed }
   }
 }
