@@ -44,7 +44,8 @@ export function bareDevice(cloud: MemoryCloud, givenHome?: string) {
     storageGate: new StorageGate(),
     callbacks: () =>
       new Proxy({} as SyncCallbacks, {
-        get: (_, name: keyof SyncCallbacks) => (value: unknown) => void told.push([name, value]),
+        // True: a copy of another device needs no further try.
+        get: (_, name: keyof SyncCallbacks) => (value: unknown) => told.push([name, value]) > 0,
       }),
     blockedWritesUntil: 0,
     clockBehind: 0,

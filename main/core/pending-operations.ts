@@ -110,6 +110,9 @@ export function getPendingFlags(userId: string, hash: string): FlagChanges {
   return typeof changes === 'number' ? { isPinned: `${changes}`, isFavorite: `${changes}` } : changes
 }
 
+/** The contents of such changes. */
+export const getFlaggedContents = (userId: string): string[] => Object.keys(flagged.get(userId) ?? {})
+
 /** Only the changes that were sent, and not later ones. */
 export function removePendingFlags(userId: string, hash: string, sent: FlagChanges): void {
   const later = Object.entries(getPendingFlags(userId, hash)).filter(

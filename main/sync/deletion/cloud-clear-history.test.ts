@@ -76,6 +76,15 @@ it('finishes a clear that could not reach the cloud, and spares what has been ke
   expect(device.on(() => getPendingHistoryClear('ann'))).toBe(5000)
 })
 
+it('brings back what the account keeps because it is pinned there, though not here', async () => {
+  const { id, hash } = device.library.upsertItem(textClip('pinned elsewhere'))
+  device.library.softDeleteItem(id)
+  put(id, { hash, type: 'text', content: 'pinned elsewhere', createdAt: 1000, isPinned: true })
+  device.on(() => clear.queueHistoryClear(5000))
+  await device.on(() => clear.retryPendingHistoryClear('ann', 5000))
+  expect(device.library.getAllItems()).toMatchObject([{ content: 'pinned elsewhere', isPinned: true }])
+})
+
 it('brings back what another device has used since, without the pin that it had here', async () => {
   const clip = device.library.upsertItem(textClip('pinned once'))
   device.library.togglePin(clip.id)

@@ -144,11 +144,12 @@ export function createCloudHistoryClear(context: SyncContext): CloudHistoryClear
       const keptHashes = new Set([...clips.filter(isKept), ...local].map(({ hash }) => hash))
       const seen = getHistoryClearSeen(userId) ?? clearedAt + (await clockBehind(account))
       const clear = { clearedAt, seen, keptHashes }
-      // What is wanted elsewhere is wanted here.
+      // What stays in the account stays here.
       let isAnyBack = false
-      for (const clip of clips)
-        if (clip.hash && clip.deletedAt === null && isUsedSince(clip, clear) && (await bringBack(context, clip.uses!)))
-          isAnyBack = true
+      for (const clip of clips) {
+        const isStaying = clip.hash && clip.deletedAt === null && !shouldTombstoneOnClear(clip, clear)
+        if (isStaying && (await bringBack(context, clip.uses!))) isAnyBack = true
+      }
       if (isAnyBack) context.callbacks().remoteRefresh()
       const done = getPendingHistoryClearCursor(userId) ?? ''
       const ids = clips.filter((clip) => clip.id > done && shouldTombstoneOnClear(clip, clear)).map(({ id }) => id)

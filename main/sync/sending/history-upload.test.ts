@@ -1,4 +1,5 @@
 import { expect, it, vi } from 'vitest'
+import { setPendingFlags } from '../../core/pending-operations.ts'
 import { MemoryCloud } from '../../../test/memory-cloud.ts'
 import { putClip, syncingDevices } from '../../../test/syncing-device.ts'
 import { until } from '../../../test/until.ts'
@@ -92,4 +93,14 @@ it('leaves a copy of just now to its own push, which waits for the program that 
   a.on(a.context.pending.tick)
   await until(() => expect(inCloud()).toHaveLength(1))
   clock.mockRestore()
+})
+
+it('sends a pin whose own push is lost: it would stand against the account’s for good', async () => {
+  const a = device()
+  await a.enable()
+  const { id, hash } = await a.copy('pinned')
+  a.library.togglePin(id)
+  a.on(() => setPendingFlags('ann', [{ hash, flags: ['isPinned'] }], 'here 1'))
+  await a.on(() => a.context.historyUpload.catchUpLocalHistory('ann'))
+  await until(() => expect(cloud.fields(`users/ann/clipboard/${id}`)).toMatchObject({ isPinned: true }))
 })

@@ -5,6 +5,8 @@ import { clipContentEventAt, clipShelfRecency } from '../../../packages/shared/s
 import { getDeviceId } from '../../core/device-identity.ts'
 import {
   addPendingPush,
+  forgetPendingFlags,
+  getFlaggedContents,
   getUnsentCopies,
   getUnsentCopy,
   removeUnsentCopy,
@@ -152,7 +154,7 @@ export function createHistoryUpload(context: SyncContext): HistoryUpload {
    * of an old clip, when the program was killed before that went up.
    */
   async function isMissingInCloud({ documents }: Cloud, userId: string, clip: ClipboardItem): Promise<boolean> {
-    if (getUnsentCopy(userId, clip.hash) !== null) return true
+    if (hasNews(userId, clip)) return true
     const reservation = await documents.read(`users/${userId}/clip_hashes/${clip.hash}`)
     if (!reservation) return true
     const { clipId } = reservation.fields
@@ -190,13 +192,16 @@ export function createHistoryUpload(context: SyncContext): HistoryUpload {
   /** Resolves to how many clips went up; undefined when sync was turned off on the way. */
   async function uploadMissed(userId: string, since: number): Promise<number | undefined> {
     let uploaded = 0
-    // A clip of the account has taken the place of some of them: their times say nothing of the copy.
-    for (const hash of getUnsentCopies(userId)) {
+    // A clip of the account has taken the place of some copies: their times say nothing of them. A pin loses its push when
+    // its clip is cleared, and comes back with the clip: left unsent, it would stand against the account's for good.
+    for (const hash of new Set([...getUnsentCopies(userId), ...getFlaggedContents(userId)])) {
       const running = runningSync(context)
       if (running?.userId !== userId) return undefined
       const clip = library.hasItemWithHash(hash) ? library.getItemByHash(hash) : null
-      if (!clip) removeUnsentCopy(userId, hash, getUnsentCopy(userId, hash)!)
-      else if (await uploadForCatchUp(running.cloud, userId, clip)) uploaded++
+      if (!clip) {
+        removeUnsentCopy(userId, hash, getUnsentCopy(userId, hash) ?? 0)
+        forgetPendingFlags(userId, [hash])
+      } else if (await uploadForCatchUp(running.cloud, userId, clip)) uploaded++
     }
     for (let place: PlaceInHistory = { at: Number.MAX_SAFE_INTEGER }; ;) {
       const page = library.getItemsUsedSince(since, place, PAGE)
