@@ -1,6 +1,7 @@
-import { mkdirSync, readdirSync, readFileSync, truncateSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, statSync, truncateSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { appFolders } from '../../platform/folders.ts'
 import { freeBytes } from '../core/whole-files.ts'
 import { until } from '../../test/until.ts'
 import { PIXEL, textClip } from '../../test/library-fixture.ts'
@@ -93,6 +94,17 @@ it('opens links and files, and says why it cannot', async () => {
   const id = fileClip(write('odd.xyz'))
   expect(await core.ask('clipboard:openItem', id)).toEqual({ ok: false, error: 'No application is set for this' })
   expect(await core.ask('clipboard:openItem', 'gone')).toEqual({ ok: false, error: 'Clip not found' })
+})
+
+it('lets other programs change no copy that only the library has, but what they are given to keep', async () => {
+  const mode = (path: string) => statSync(path).mode & 0o777
+  const kept = join(appFolders().data, 'notes.txt')
+  writeFileSync(kept, 'x', { mode: 0o640 })
+  const own = write('own.txt')
+  for (const path of [kept, own]) expect(await core.ask('clipboard:openItem', fileClip(path))).toEqual({ ok: true })
+  expect([kept, own].map(mode)).toEqual([0o440, 0o644])
+  await core.ask('clipboard:downloadFile', fileClip(kept), { skipConfirm: true })
+  expect(mode(join(home, 'Downloads/notes.txt'))).toBe(0o640)
 })
 
 it('drags and opens also the pictures that others shared', async () => {

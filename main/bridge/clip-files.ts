@@ -17,6 +17,7 @@ import { clipMediaUrlFor, localVideoPathExists, rememberClipMediaPath } from '..
 import { isImageFilePath, storedPaths } from '../capture/files/file-clips.ts'
 import { filesThere } from '../capture/files/paths-on-disk.ts'
 import { imageClipToTempFile } from '../capture/clipboard/clip-pictures.ts'
+import { letChange } from '../core/kept-files.ts'
 import { encodePng } from '../core/pictures.ts'
 import type { CoreServices } from '../services/core-services.ts'
 import { attempt } from './attempt.ts'
@@ -51,6 +52,13 @@ export function clipFileHandlers({ desktop, library, sharing, syncEngine, overla
   async function mainFile(clip: ClipboardItem): Promise<string | null> {
     if (clip.type === 'image') return imageClipToTempFile(clip)
     return clip.type === 'file' ? ((await syncEngine.materializeFileClip(clip))[0] ?? null) : null
+  }
+
+  /** The same to be opened in another program. */
+  async function fileToOpen(clip: ClipboardItem): Promise<string | null> {
+    const path = await mainFile(clip)
+    if (path) await letChange(path, false)
+    return path
   }
 
   function found(id: string): ClipboardItem {
@@ -136,7 +144,7 @@ export function clipFileHandlers({ desktop, library, sharing, syncEngine, overla
   const requests = {
     'clipboard:quickLook': (_asking, id) =>
       attempt('Preview failed', async () => {
-        const path = await mainFile(found(id))
+        const path = await fileToOpen(found(id))
         if (!path) throw new Error('Nothing to preview')
         // Elsewhere than on macOS a look is the file's application, and looking at a program must not start it.
         if (desktop.app.info.platform !== 'darwin' && (await isProgramFile(path))) await dialogs.reveal(path)
@@ -155,7 +163,7 @@ export function clipFileHandlers({ desktop, library, sharing, syncEngine, overla
           overlay.hideOverlay()
           return
         }
-        const path = await mainFile(clip)
+        const path = await fileToOpen(clip)
         if (!path) throw new Error('Nothing to open')
         checkOpened(await dialogs.openPath(path))
         overlay.hideOverlay()

@@ -1,6 +1,7 @@
 import { stat, readFile } from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path'
 import { appFolders } from '../../../platform/folders.ts'
+import { letChange } from '../../core/kept-files.ts'
 import { dataUrlBytes, encodeJpeg, jpegDataUrl } from '../../core/pictures.ts'
 import { safeSegment } from '../../core/safe-segment.ts'
 import { clearCopiesFolder, writeClearCopy } from './clear-copies.ts'
@@ -29,7 +30,10 @@ export async function imageClipToTempFile(item: WritableClip): Promise<string | 
     // Metadata may come from another device: only a file among the library's own pictures is handed out.
     const isOwn =
       typeof imagePath === 'string' && dirname(resolve(imagePath)) === join(appFolders().data, 'vellumate-images')
-    if (isOwn && (await stat(imagePath).catch(() => null))) return imagePath
+    if (isOwn && (await stat(imagePath).catch(() => null))) {
+      await letChange(imagePath, true)
+      return imagePath
+    }
     const bytes = dataUrlBytes(item.content)
     if (!bytes) return null
     const name = `${safeSegment(item.id ?? '', 'clip')}.png`

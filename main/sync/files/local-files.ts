@@ -5,6 +5,7 @@ import { assetIdentity, type AssetStore } from '../../capture/files/asset-store.
 import { storedPaths } from '../../capture/files/file-clips.ts'
 import { filesThere } from '../../capture/files/paths-on-disk.ts'
 import { getDeviceId } from '../../core/device-identity.ts'
+import { letChange } from '../../core/kept-files.ts'
 import type { ClipboardDatabase } from '../../library/clipboard-database.ts'
 import { StorageSkippedError } from '../../cloud/sync-errors.ts'
 
@@ -53,6 +54,7 @@ export async function localFiles(clip: ClipboardItem, deps: LocalFilesDeps, coun
   // A missing file keeps its place: it may come back, with the drive that it lies on.
   const paths = here.map((path, index) => path ?? wanted[index]!)
   if (paths.some((path, index) => path !== sources[index])) storePaths(deps, clip.id, paths)
+  for (const path of found) await letChange(path, true)
   return found
 }
 
