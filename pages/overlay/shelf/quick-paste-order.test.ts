@@ -4,41 +4,50 @@ import { unprovenHash } from '../../../packages/shared/unproven-clips.ts'
 import { installBridgeHere, PageCore } from '../../../test/page-core.ts'
 import { sampleClips } from '../../../test/sample-library.ts'
 import { useAppStore } from '../../store/app-store.ts'
+import { viewOf } from '../clips/shelf-view.ts'
 import { selectedIdOf } from '../../store/selection.ts'
 import { followQuickPasteOrder, quickPasteIds } from './quick-paste-order.ts'
 
-test('the keys paste the cards on show, and the newest clips once something was copied behind a hidden shelf', () => {
+test('the keys paste the cards on show, and behind a hidden shelf those that it opens with next', () => {
   const core = new PageCore()
-  const push = installBridgeHere(core)
-  const { setOverlayVisible, setSettings, setItems, prependItem } = useAppStore.getState()
+  installBridgeHere(core)
+  const { setOverlayVisible, setSettings, prependItem, setSelectedCollectionId, setSearchQuery } =
+    useAppStore.getState()
   const clips = sampleClips(12)
+  const show = (items = clips) => useAppStore.setState((state) => ({ items, shownView: viewOf(state).signature }))
   const stop = followQuickPasteOrder()
   const orders = () => core.callsOf('quickPaste:syncVisibleOrder').map(([ids]) => ids)
 
   setSettings({ ...core.settings, quickPasteEnabled: false })
-  setItems(clips)
+  show()
   setOverlayVisible(true)
   expect(orders()).toEqual([])
   setSettings({ ...core.settings, quickPasteEnabled: true })
   const shown = clips.slice(0, 10).map(({ id }) => id)
   expect(orders()).toEqual([shown])
 
+  // The core has another order, in which a clip that was pinned stands first.
   setOverlayVisible(false)
   expect(orders()).toHaveLength(1)
   prependItem({ ...clips[0]!, id: 'copied', createdAt: Date.now() + 1000 })
-  prependItem({ ...clips[0]!, id: 'copied too', createdAt: Date.now() + 2000 })
-  expect(orders()).toEqual([shown, []])
-  setOverlayVisible(true)
-  expect(orders().at(-1)).toEqual(['copied too', 'copied', ...shown.slice(0, 8)])
+  expect(orders().slice(1)).toEqual([['copied', ...shown.slice(0, 9)]])
 
-  // A search stays on the hidden shelf, whatever is copied.
-  setItems(clips.slice(3, 4))
+  // Another tab stays, a search does not.
+  setSelectedCollectionId('links')
+  show(clips.slice(3, 4))
+  setOverlayVisible(true)
   setOverlayVisible(false)
-  push('clipboard:new', clips[0]!)
-  expect(orders().slice(-2)).toEqual([['clip-3'], []])
+  expect(orders().at(-1)).toEqual(['clip-3'])
+  setOverlayVisible(true)
+  setSearchQuery('bread')
+  show(clips.slice(5, 6))
+  expect(orders().at(-1)).toEqual(['clip-5'])
+  setOverlayVisible(false)
+  expect(orders().at(-1)).toEqual([])
 
   // The settings can give the keys to the pinned clips instead.
-  setItems(clips.map((clip, place) => ({ ...clip, isPinned: place > 5 })))
+  setSearchQuery('')
+  show(clips.map((clip, place) => ({ ...clip, isPinned: place > 5 })))
   setOverlayVisible(true)
   setSettings({ ...core.settings, quickPasteSource: 'pinned' })
   expect(orders().at(-1)).toEqual(clips.slice(6).map(({ id }) => id))

@@ -3,7 +3,8 @@ import type { ClipboardListItem } from '../../../packages/shared/clip.ts'
 import { QUICK_PASTE_SLOT_COUNT } from '../../../packages/shared/quick-paste-accelerators.ts'
 import { mayPasteUnseen } from '../../../packages/shared/unproven-clips.ts'
 import { core } from '../../bridge/vellumate.ts'
-import { useAppStore } from '../../store/app-store.ts'
+import { useAppStore, type AppStoreState } from '../../store/app-store.ts'
+import { isUnfiltered, isViewShown } from '../clips/shelf-view.ts'
 
 /** The clips under the ten number keys, which paste into whatever is in front: of the kind that the settings choose. */
 export const quickPasteIds = (items: readonly ClipboardListItem[], source: QuickPasteSource = 'recent'): string[] =>
@@ -14,34 +15,33 @@ export const quickPasteIds = (items: readonly ClipboardListItem[], source: Quick
     .map(({ id }) => id)
 
 /**
- * Tells the core the clips of the first ten cards, so that slot n on a card pastes that card. The order counts on while
- * the shelf is hidden, but not that of a search, and only until something is copied: then the core's own choice, the
- * newest clips, is what people mean.
+ * Tells the core the clips of the first ten cards, so that slot n on a card pastes that card. While the shelf is hidden,
+ * the cards count with which it opens next. Where these are not there yet, as after a search, the core chooses the newest
+ * clips.
  */
 export function followQuickPasteOrder(): () => void {
-  const { quickPaste, clipboard } = core()
   let sent: string | null = ''
 
   function send(ids: string[]) {
-    sent = ids.join('\n')
-    quickPaste.syncVisibleOrder(ids)
+    const order = ids.join('\n')
+    if (order !== sent) core().quickPaste.syncVisibleOrder(ids)
+    sent = order
   }
-  function forget() {
-    const { settings, isOverlayVisible } = useAppStore.getState()
-    if (settings?.quickPasteEnabled && !isOverlayVisible && sent !== '') send([])
-  }
-  function follow() {
-    const { settings, items, hasNewer, isOverlayVisible, searchQuery } = useAppStore.getState()
-    const ids = quickPasteIds(items, settings?.quickPasteSource)
-    const isOther = ids.join('\n') !== sent
-    if (!settings?.quickPasteEnabled) sent = null
-    else if (!isOverlayVisible && (isOther || searchQuery !== '')) forget()
+  function follow(state: AppStoreState) {
+    const { settings, items, hasNewer, isOverlayVisible, searchQuery } = state
+    if (!settings?.quickPasteEnabled) {
+      sent = null
+      return
+    }
+    const ids = quickPasteIds(items, settings.quickPasteSource)
     // The first of the loaded clips may lie far behind the first card.
-    else if (isOverlayVisible && isOther && !hasNewer) send(ids)
+    const areFirst = !hasNewer && isViewShown(state)
+    if (isOverlayVisible) return areFirst ? send(ids) : undefined
+    const areNewest = isUnfiltered(state) && settings.quickPasteSource === 'recent'
+    const stay = areFirst && searchQuery === '' && (areNewest || ids.join('\n') === sent)
+    send(stay ? ids : [])
   }
 
-  follow()
-  // A new copy changes nothing on a shelf that shows a search.
-  const subscriptions = [useAppStore.subscribe(follow), clipboard.onNew(forget)]
-  return () => subscriptions.forEach((unsubscribe) => unsubscribe())
+  follow(useAppStore.getState())
+  return useAppStore.subscribe(follow)
 }
