@@ -45,6 +45,7 @@ test.each([
     },
   ],
   ['a search', async () => store.getState().setSearchQuery('clip')],
+  ['marking a clip', async () => store.setState({ selectedIds: new Set(['clip-3']) })],
 ] as const)('opens on what was copied while it was hidden, also after %s', async (_name, before) => {
   const { core, push, list, settled } = await startList()
   await before(list)

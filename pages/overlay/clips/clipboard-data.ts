@@ -94,18 +94,20 @@ export function createClipList() {
   }
 
   /** Fetches one further page; nothing when the view or its first page has changed meanwhile, or it failed. */
-  async function fetchPage(offset: number) {
+  async function fetchPage(offset: () => number): Promise<{ page: ClipboardListItem[]; from: number } | null> {
     const view = currentView()
     const before = { firstPages, deletions }
     const run = ++pagingRuns
+    const from = offset()
     store.getState().setLoadingMore(true)
     try {
-      const key = cacheKey(view, offset)
-      const page = resultCache.get(key) ?? (await core().clipboard.search(view.filters, PAGE_SIZE, offset))
+      const key = cacheKey(view, from)
+      const page = resultCache.get(key) ?? (await core().clipboard.search(view.filters, PAGE_SIZE, from))
       if (currentView().signature === view.signature && firstPages === before.firstPages) {
-        const deletedMeanwhile = deletions - before.deletions
-        if (deletedMeanwhile === 0) cacheSet(key, page)
-        return { page, deletedMeanwhile }
+        // Clips went meanwhile, before or after the core looked: the page may begin one too late.
+        if (deletions > before.deletions) return await fetchPage(offset)
+        cacheSet(key, page)
+        return { page, from }
       }
     } catch (error) {
       console.warn('[shelf] a further page could not be loaded', error)
@@ -117,25 +119,22 @@ export function createClipList() {
   async function loadMore() {
     const { hasMore, loadingMore, isLoading } = store.getState()
     if (!hasMore || loadingMore || isLoading) return
-    const offset = nextOffset
-    const fetched = await fetchPage(offset)
+    const fetched = await fetchPage(() => nextOffset)
     if (!fetched) return
-    const { page, deletedMeanwhile } = fetched
+    const { page, from } = fetched
     const { window, dropped } = appendWindowPage(store.getState().items, shown(page), MAX_WINDOW_ITEMS)
-    const next = Math.max(0, offset + page.length - deletedMeanwhile)
-    moveTo(windowStart + dropped.length, next, store.getState().firstItemIndex + dropped.length)
+    moveTo(windowStart + dropped.length, from + page.length, store.getState().firstItemIndex + dropped.length)
     store.getState().setItems(window, page.length === PAGE_SIZE)
   }
 
   async function loadNewer() {
     const { loadingMore, isLoading } = store.getState()
     if (windowStart === 0 || loadingMore || isLoading) return
-    const offset = Math.max(0, windowStart - PAGE_SIZE)
-    const fetched = await fetchPage(offset)
+    const fetched = await fetchPage(() => Math.max(0, windowStart - PAGE_SIZE))
     if (!fetched) return
     const page = shown(fetched.page)
     const { window, added, trimmed } = prependWindowPage(store.getState().items, page, MAX_WINDOW_ITEMS)
-    moveTo(offset, offset + window.length, store.getState().firstItemIndex - added.length)
+    moveTo(fetched.from, fetched.from + window.length, store.getState().firstItemIndex - added.length)
     store.getState().setItems(window, store.getState().hasMore || trimmed > 0)
   }
 
@@ -168,23 +167,23 @@ export function createClipList() {
 
   function onNew(clip: ClipboardListItem) {
     clearResultCache()
-    const state = store.getState()
-    const { removeItem, items } = state
     if (!keepIfCopiedAnew(clip)) return
     store.setState({ lastNewId: clip.id })
-    removeItem(CAPTURE_GHOST_ID)
-    if (!state.isOverlayVisible && (windowStart > 0 || !isUnfiltered(state) || state.selectedIds.size > 0)) {
+    store.getState().removeItem(CAPTURE_GHOST_ID)
+    if (!store.getState().isOverlayVisible) {
       // The next opening is for what was just copied, not for what was looked for before.
       const selectedCollectionId = SYSTEM_COLLECTIONS.ALL
       store.setState({ selectedCollectionId, deviceFilter: null, kindFilter: null, selectedIds: new Set() })
       endVisit()
-    } else if (windowStart > 0) {
+    }
+    const state = store.getState()
+    if (windowStart > 0 && isViewShown(state)) {
       // The loaded clips have moved on by one place; without counting it the way back would leave one out.
       windowStart++
-    } else if (!isUnfiltered(store.getState())) {
+    } else if (!isUnfiltered(state) || !isViewShown(state)) {
       void refresh()
     } else {
-      const isKnown = items.some((item) => item.id === clip.id)
+      const isKnown = state.items.some((item) => item.id === clip.id)
       if (insert(clip) && !isKnown) nextOffset = Math.min(nextOffset + 1, MAX_WINDOW_ITEMS)
     }
   }

@@ -50,8 +50,11 @@ export function listenToDeletes(next: DeleteListener): () => void {
   }
 }
 
+/** Clips that the core has been told to delete, until it answers: a list that it made before may still name them. */
+const leaving = new Set<string>()
+
 /** Clips whose deletion can still be undone are gone for the user, though the core has them yet. */
-export const isPendingDelete = (id: string) => pending?.ids.has(id) ?? false
+export const isPendingDelete = (id: string) => leaving.has(id) || (pending?.ids.has(id) ?? false)
 
 /** A clip copied again after its deletion is wanted: it stays, and only the others go. */
 export function keepIfCopiedAnew(clip: ClipboardListItem): boolean {
@@ -91,10 +94,16 @@ function putBack({ clips, view }: PendingDelete, error: unknown) {
 export function flushPendingDelete() {
   const taken = take()
   if (!taken) return
-  if (taken.ids.size > 0)
+  const ids = [...taken.ids]
+  for (const id of ids) leaving.add(id)
+  const stay = () => ids.forEach((id) => leaving.delete(id))
+  if (ids.length > 0)
     core()
-      .clipboard.deleteMany([...taken.ids])
-      .catch((error: unknown) => putBack(taken, error))
+      .clipboard.deleteMany(ids)
+      .then(stay, (error: unknown) => {
+        stay()
+        putBack(taken, error)
+      })
   listener?.onCommitted(taken.ids)
   const { toast, setToast } = useAppStore.getState()
   if (toast?.onAction === undoDelete) setToast(null)

@@ -1,0 +1,139 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { createClipList } from './clipboard-data.ts'
+import { duplicateClip } from './clip-commands.ts'
+import { deleteWithUndo, flushPendingDelete, isPendingDelete, undoDelete } from './pending-delete.ts'
+import { clearResultCache } from './result-cache.ts'
+import { currentView, isViewShown } from './shelf-view.ts'
+import { useAppStore } from '../../store/app-store.ts'
+import { afterClick, clipsToUse } from '../../store/selection.ts'
+import { libraryFolder, textClip } from '../../../test/library-fixture.ts'
+import { installBridgeHere, PageCore } from '../../../test/page-core.ts'
+import { randomOf } from '../../../test/seeded-random.ts'
+
+const SEEDS = Array.from({ length: 12 }, (_, place) => place + 1)
+const STEPS = 60
+/** From the page to the core, and back. */
+const WAY_MS = 15
+const WORDS = ['ash', 'birch', 'cedar', 'elm']
+
+const store = useAppStore
+const fresh = store.getInitialState()
+let stop = () => {}
+afterEach(() => {
+  flushPendingDelete()
+  stop()
+  vi.useRealTimers()
+  store.setState(fresh, true)
+  clearResultCache()
+})
+
+/** The shelf's list before a real library, whose answers and news take their time. */
+async function startShelf(pause: (ms: number) => Promise<unknown>) {
+  const folder = libraryFolder()
+  const library = folder.open()
+  const core = new PageCore({
+    answers: {
+      'clipboard:search': (filters, limit, offset) => library.search(filters, limit, offset),
+      'clipboard:deleteMany': (ids) => {
+        library.softDeleteItems(ids)
+        return true
+      },
+      'clipboard:duplicate': (id) => library.duplicateItem(id),
+    },
+  })
+  const answer = core.reply
+  const way = () => new Promise((resolve) => setTimeout(resolve, WAY_MS))
+  core.reply = async (channel, args) => {
+    await way()
+    const reply = await answer(channel, args)
+    await way()
+    return reply
+  }
+  const push = installBridgeHere(core)
+  const tell: typeof push = (channel, payload) => void way().then(() => push(channel, payload))
+
+  let count = 0
+  const copy = (text = `${WORDS[count % WORDS.length]} ${count++}`) => {
+    const { id } = library.upsertItem(textClip(text, { metadata: { contentEventAt: Date.now() } }))
+    tell('clipboard:new', library.getListItem(id)!)
+    return text
+  }
+  for (let clip = 0; clip < 130; clip++) {
+    copy()
+    await pause(1)
+  }
+  const list = createClipList()
+  store.setState({ isOverlayVisible: true })
+  const end = list.start()
+  stop = () => {
+    end()
+    folder.remove()
+  }
+  await pause(1000)
+  return { library, list, copy, tell }
+}
+
+test.each(SEEDS)('whatever is done in whatever order, the shelf shows what the library holds (%d)', async (seed) => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] })
+  const pause = (ms: number) => vi.advanceTimersByTimeAsync(ms)
+  const random = randomOf(seed)
+  const { library, list, copy, tell } = await startShelf(pause)
+  const titleOf = (id: string) => library.getListItem(id)?.title ?? 'erased'
+  const anyCard = () => random.one(store.getState().items)?.id
+  const anyClip = () => random.one(library.search({ query: '' }, 200))!
+
+  const elsewhere = {
+    copy: () => copy(),
+    'copy again': () => copy(anyClip().title),
+    'delete elsewhere': () => {
+      const { id, title } = anyClip()
+      library.softDeleteItems([id])
+      tell('clipboard:deleted', [id])
+      return title
+    },
+    open: () => store.getState().setOverlayVisible(true),
+    wait: () => pause(random.next() * 6000),
+  }
+  const onShelf = {
+    ...elsewhere,
+    close: () => store.getState().setOverlayVisible(false),
+    search: () => store.getState().setSearchQuery(random.one(['', ...WORDS])!),
+    choose: () => store.getState().setChosenId(anyCard() ?? null),
+    mark: () => {
+      const id = anyCard()
+      if (id) store.setState(afterClick(store.getState(), id, { multi: true, range: random.next() < 0.2 }))
+      return id && titleOf(id)
+    },
+    delete: () => {
+      const ids = clipsToUse(store.getState())
+      deleteWithUndo(ids)
+      return ids.map(titleOf)
+    },
+    undo: undoDelete,
+    duplicate: () => void (store.getState().searchQuery === '' && duplicateClip(anyCard()!)),
+    'scroll on': () => void list.loadMore(),
+    'scroll back': () => void list.loadNewer(),
+  }
+
+  const done: string[] = []
+  for (let step = 0; step < STEPS; step++) {
+    await pause(random.next() < 0.5 ? 2 : random.next() * 100)
+    const state = store.getState()
+    const steps = state.isOverlayVisible && isViewShown(state) ? onShelf : elsewhere
+    const [name, act] = random.one(Object.entries(steps))!
+    const what = await act()
+    done.push(`${name} ${JSON.stringify(what) ?? ''}`)
+    if (random.next() < 0.75) continue
+
+    await pause(1000)
+    const { items, hasNewer, hasMore } = store.getState()
+    const shown = items.map(({ id }) => id)
+    const all = library
+      .search(currentView().filters)
+      .map(({ id }) => id)
+      .filter((id) => !isPendingDelete(id))
+    const first = hasNewer ? all.indexOf(shown[0]!) : 0
+    const expected = all.slice(first, hasMore ? first + shown.length : undefined)
+    expect(shown.map(titleOf), done.slice(-25).join('\n')).toEqual(expected.map(titleOf))
+  }
+})
