@@ -148,7 +148,7 @@ export const LIBRARY_ITEMS: readonly ItemDef[] = [
     platforms: NATIVE,
     kind: 'action',
     learnMore:
-      'The file holds your clips as text that anyone can read. Be careful where you keep it and whom you give it to.',
+      'The file holds your clips as text that anyone can read. Be careful where you keep it and whom you give it to. Pictures are in it; of copied files only their names are, so take the files themselves along.',
   },
   {
     id: 'library.import',
