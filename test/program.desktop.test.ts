@@ -128,10 +128,10 @@ it('copies the selected card with Ctrl+C, which changes nothing where there is n
 it('pastes clips by their numbers, each in its turn, and opens the shelf after them, while the keys are still held', async () => {
   const hold = ['keydown', 'ctrl', 'keydown', 'shift', 'key', '3', 'key', '1']
   await display.run('xdotool', ...hold, 'keyup', 'shift', 'keyup', 'ctrl', 'type', ' typed on ')
-  await display.run('xdotool', 'keydown', 'ctrl', 'keydown', 'shift', 'key', '2', 'key', 'v')
+  await display.run('xdotool', ...hold, 'sleep', '0.1', 'key', '2', 'sleep', '0.15', 'key', 'v')
   await expectFront('Vellumate').finally(() => display.run('xdotool', 'keyup', 'shift', 'keyup', 'ctrl'))
   await dismiss()
-  await expectPasted(`a bicycletwo loaves of bread typed on ${COLOUR}`)
+  await expectPasted(`a bicycletwo loaves of bread typed on a bicycletwo loaves of bread${COLOUR}`)
 })
 
 it('shows the shelf at a second launch', async () => {

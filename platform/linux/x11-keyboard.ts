@@ -1,7 +1,8 @@
 import { setTimeout as wait } from 'node:timers/promises'
-import type { Client, Display, KeyEvent, KeyPresser } from 'x11'
+import type { Client, Display, KeyEvent } from 'x11'
 import type { HeldKeyboard, PasteKeys } from '../keyboard.ts'
 import type { KeyCombination, PressedKey } from './protocol.ts'
+import { answered, X11Keys } from './x11-keys.ts'
 
 /** No keyboard has keys of these numbers: pressed, they show which of the keys that are heard of no program has seen. */
 export const HELD_MARK = 255
@@ -16,8 +17,8 @@ const LETTER_V = 0x76
 const MODIFIERS = [0, 2, 3, 6, 7]
 /** A shortcut works whether Caps Lock and Num Lock are on or not. */
 const LOCKS = [0, 2, 16, 18]
-/** The modifiers of a shortcut, as they are told with a key. */
-const SHORTCUT_MODIFIERS = 0b1001101
+/** What counts for a shortcut of the modifiers and mouse buttons that are told with a key. */
+const ALL_BUT_LOCKS = 0b11101101
 
 /** From fetching a text to showing it. */
 const INSERT_MS = 60
@@ -32,13 +33,9 @@ const REPEATS_WITHIN_MS = 80
 const CURRENT_TIME = 0
 const FROZEN = 0
 const ASYNC = 1
-const ASYNC_KEYBOARD = 3
 const ANY_TYPE = 0
 /** Its number is the same at every server. */
 const WM_CLASS = 67
-
-const answered = <Value>(ask: (answer: (error: Error | null, value: Value) => void) => void) =>
-  new Promise<Value>((resolve, reject) => ask((error, value) => (error ? reject(error) : resolve(value))))
 
 /** What pasting needs of the clipboard. */
 interface Offered {
@@ -48,15 +45,14 @@ interface Offered {
   untilFetched(pressKeys: () => Promise<void>): Promise<void>
 }
 
-const isDown = (keys: Uint8Array, code: number) => ((keys[code >> 3] ?? 0) & (1 << (code & 7))) !== 0
-
 /**
- * The keyboard at the X server. From a shortcut of ours on, or from `hold`, all keys come here; `release` passes them on in
- * their order. The server keeps back the keys behind a shortcut by itself until this process takes them, however late.
+ * The keyboard at the X server. From a shortcut of ours on, or from `hold`, all keys come here, and each has its turn in
+ * their order: shortcuts of ours are told of, all others pressed again for the program in front. The server keeps back the
+ * keys behind a shortcut by itself until this process takes them, however late.
  */
 export class X11Keyboard {
   readonly #client: Client
-  readonly #keys: KeyPresser
+  readonly #keys: X11Keys
   readonly #display: Display
   readonly #offered: Offered
   readonly #shortcuts = new Map<string, KeyCombination>()
@@ -68,23 +64,22 @@ export class X11Keyboard {
 
   /** Those who need the keyboard held. */
   readonly #holders = new Set<object>()
-  #passingOn: Promise<void> | undefined
-  /** How many keys had come here before the mark: who listens to all keys was told of them, but no program has seen them. */
+  /** Whether keys go to the program in front. All that is heard then is a shortcut of ours. */
+  #isFree = true
+  #isGoingOn = false
+  /** What was pressed since; no program has seen any of it. */
+  readonly #heldBack: (PressedKey & { time: number; isTold: boolean })[] = []
+  /** Whether who listens to all keys is told of those that come here now. */
+  #isTold = true
+  /** How many keys they were told of, up to the last mark, that no program has seen. */
   unseen = Promise.resolve(0)
   #onMark = (_unseen: number) => {}
-  /** What was pressed while the keyboard was held; no program has seen any of it. */
-  #heldBack: PressedKey[] = []
-  /** The requests between which the keyboard was free last: what is told with their numbers was pressed then. */
-  #freeFrom = 0
-  #freeUntil = Infinity
-  /** The key of the last shortcut, when it went up by the server's clock, and when it was last repeated by ours. */
+  /** The last key, if it was a shortcut, when it went up by the server's clock, and when it was last repeated by ours. */
   #shortcutKey = 0
   #shortcutKeyUpAt: number | undefined
   #repeatedAt = 0
-  /** Keys that the user let go of since it was last asked which are down. */
-  readonly #letGo = new Set<number>()
 
-  private constructor(display: Display, keys: KeyPresser, offered: Offered, lost: () => void) {
+  private constructor(display: Display, keys: X11Keys, offered: Offered, lost: () => void) {
     this.#display = display
     this.#offered = offered
     this.#client = display.client
@@ -102,8 +97,7 @@ export class X11Keyboard {
   static async open(offered: Offered, lost: () => void): Promise<X11Keyboard> {
     const { default: x11 } = await import('x11')
     const display = await answered<Display>((answer) => x11.createClient({ bufferRequests: true }, answer))
-    const keys = await answered<KeyPresser>((answer) => display.client.require('xtest', answer))
-    return new X11Keyboard(display, keys, offered, lost)
+    return new X11Keyboard(display, await X11Keys.open(display), offered, lost)
   }
 
   get #root(): number {
@@ -111,21 +105,23 @@ export class X11Keyboard {
   }
 
   #hear(event: KeyEvent): void {
-    if (event.name === 'MappingNotify') this.onLayout()
-    if (event.name === 'KeyRelease') {
-      this.#letGo.add(event.keycode)
-      if (event.keycode === this.#shortcutKey) this.#shortcutKeyUpAt = event.time
-    }
-    if (event.name !== 'KeyPress') return
-    if (event.keycode === HELD_MARK) this.#onMark(this.#heldBack.length)
-    if (event.keycode >= PASSED_ON_MARK) return
-    const wasFree = event.seq >= this.#freeFrom && event.seq < this.#freeUntil
-    if (wasFree) return this.#shortcutPressed(event)
-    const upAt = this.#shortcutKeyUpAt
-    if (event.keycode !== this.#shortcutKey || (upAt !== undefined && event.time - upAt > REPEAT_MS))
-      return void this.#heldBack.push(event)
+    const { name, keycode, buttons, time } = event
+    if (name === 'MappingNotify') this.onLayout()
+    if (name === 'KeyRelease' && keycode === this.#shortcutKey) this.#shortcutKeyUpAt = time
+    if (name !== 'KeyPress') return
+    if (keycode >= PASSED_ON_MARK) return this.#hearMark(keycode)
+    if (this.#isRepeated(event)) return
+    this.#shortcutKey = this.#shortcutOf(event) ? keycode : 0
     this.#shortcutKeyUpAt = undefined
-    this.#repeatedAt = Date.now()
+    this.#heldBack.push({ keycode, buttons, time, isTold: this.#isTold })
+    if (!this.#isFree) return
+    void this.#take()
+    void this.#goOn()
+  }
+
+  #hearMark(mark: number): void {
+    this.#isTold = mark === PASSED_ON_MARK
+    if (!this.#isTold) this.#onMark(this.#heldBack.filter(({ isTold }) => isTold).length)
   }
 
   // Shortcuts
@@ -133,21 +129,18 @@ export class X11Keyboard {
   #shortcutOf({ keycode, buttons }: PressedKey): string | undefined {
     const [accelerator] =
       [...this.#shortcuts].find(
-        ([, { codes, modifiers }]) => codes.includes(keycode) && (buttons & SHORTCUT_MODIFIERS) === modifiers,
+        ([, { codes, modifiers }]) => codes.includes(keycode) && (buttons & ALL_BUT_LOCKS) === modifiers,
       ) ?? []
     return accelerator
   }
 
-  #shortcutPressed(event: KeyEvent): void {
-    const accelerator = this.#shortcutOf(event)
-    this.#shortcutKey = event.keycode
+  /** A shortcut works once, however long its key is held down. */
+  #isRepeated({ keycode, time }: KeyEvent): boolean {
+    const upAt = this.#shortcutKeyUpAt ?? time
+    if (keycode !== this.#shortcutKey || time - upAt > REPEAT_MS) return false
     this.#shortcutKeyUpAt = undefined
-    const isFree = this.#freeUntil === Infinity
-    const held = this.#holdOn()
-    if (isFree) void this.#take()
-    // Whoever acts on it holds the keyboard on from here.
-    if (accelerator) this.onShortcut(accelerator, event.time)
-    void held.release()
+    this.#repeatedAt = Date.now()
+    return true
   }
 
   /** False when another program has the keys, or another shortcut of ours. */
@@ -185,28 +178,18 @@ export class X11Keyboard {
 
   // Holding
 
-  #grab(mode = ASYNC): Promise<number> {
-    const status = answered<number>((answer) =>
-      this.#client.GrabKeyboard(this.#root, 0, CURRENT_TIME, ASYNC, mode, answer),
-    )
-    this.#freeUntil = Math.min(this.#freeUntil, this.#client.seq_num)
-    return status
-  }
+  #grab = (mode = ASYNC) =>
+    answered<number>((answer) => this.#client.GrabKeyboard(this.#root, 0, CURRENT_TIME, ASYNC, mode, answer))
 
   /** Returns whether no other program has the keyboard to itself. */
   async #take(): Promise<boolean> {
+    this.#isFree = false
     const status = this.#grab()
-    this.#client.AllowEvents(ASYNC_KEYBOARD, CURRENT_TIME)
-    this.unseen = new Promise((resolve) => (this.#onMark = resolve))
+    this.#expectMark()
+    await this.#keys.findKeyboard()
     this.#mark(HELD_MARK)
     this.#client.flush()
     return (await status) === 0
-  }
-
-  #free(): void {
-    this.#client.UngrabKeyboard(CURRENT_TIME)
-    this.#freeFrom = this.#client.seq_num
-    this.#freeUntil = Infinity
   }
 
   #holdOn(): HeldKeyboard {
@@ -215,7 +198,7 @@ export class X11Keyboard {
     const release = () => {
       clearTimeout(limit)
       this.#holders.delete(holder)
-      return this.#holders.size > 0 ? Promise.resolve() : (this.#passingOn ??= this.#passOn())
+      return this.#goOn()
     }
     const limit = setTimeout(() => void release(), HOLD_LIMIT_MS).unref()
     return { release }
@@ -223,43 +206,59 @@ export class X11Keyboard {
 
   /** Null when another program has the keyboard to itself. */
   async hold(): Promise<HeldKeyboard | null> {
-    const isFree = this.#freeUntil === Infinity
     const held = this.#holdOn()
-    if (!isFree || (await this.#take())) return held
+    if (!this.#isFree || (await this.#take())) return held
     await held.release()
     return null
   }
 
   /** Puts keys in front of those held back: a window of ours had them, but they are for the program in front. */
   holdBackFirst(keys: readonly PressedKey[]): void {
-    this.#heldBack.unshift(...keys)
+    this.#heldBack.unshift(...keys.map((key) => ({ ...key, time: CURRENT_TIME, isTold: false })))
   }
 
-  /** The program in front gets what was held back, in its order. */
-  async #passOn(): Promise<void> {
+  /** Gives each key that was held back its turn, until somebody needs the keyboard held or it is free. */
+  async #goOn(): Promise<void> {
+    if (this.#isGoingOn) return
+    this.#isGoingOn = true
     try {
-      await this.#shortcutKeyUp()
-      this.#mark(PASSED_ON_MARK)
-      for (;;) {
-        // Frozen, no key is missing here, and none comes before the keyboard is free.
-        const isHeld = (await this.#grab(FROZEN)) === 0
-        if (this.#holders.size > 0) return void this.#take()
-        if (!isHeld || this.#heldBack.length === 0) return this.#free()
-        await this.#grab()
-        await this.#pressInFront((modifiers) => this.#pressAgain(modifiers))
-      }
+      while (!this.#isFree && this.#holders.size === 0) await this.#takeTurn()
     } finally {
-      this.#client.flush()
-      this.#passingOn = undefined
+      this.#isGoingOn = false
     }
+  }
+
+  async #takeTurn(): Promise<void> {
+    const [next] = this.#heldBack
+    const shortcut = next && this.#shortcutOf(next)
+    if (shortcut) {
+      this.#heldBack.shift()
+      const held = this.#holdOn()
+      // Whoever acts on it holds the keyboard on by the next turn.
+      setImmediate(() => void held.release())
+      return this.onShortcut(shortcut, next.time)
+    }
+    await this.#shortcutKeyUp()
+    if (this.#holders.size > 0) return
+    if (next) return this.#pressInFront((modifiers) => this.#pressAgain(modifiers), true)
+    this.#mark(PASSED_ON_MARK)
+    // Frozen, no key is missing here, and none comes before the keyboard is free.
+    await this.#grab(FROZEN)
+    if (this.#heldBack.length > 0 || this.#holders.size > 0) return void (await this.#take())
+    this.#client.UngrabKeyboard(CURRENT_TIME)
+    this.#client.flush()
+    this.#isFree = true
   }
 
   /** Held down, it would repeat the shortcut. */
   async #shortcutKeyUp(): Promise<void> {
     const key = this.#shortcutKey
-    const isHeld = async () => isDown(await this.#keysDown(), key) || Date.now() - this.#repeatedAt < REPEATS_WITHIN_MS
-    for (const end = Date.now() + KEY_UP_LIMIT_MS; key && (await isHeld()); await wait(KEY_UP_STEP_MS))
-      if (Date.now() > end) this.#fake(this.#keys.KeyRelease, [key])
+    const isHeld = async () =>
+      (await this.#keys.areDown([key])).length > 0 || Date.now() - this.#repeatedAt < REPEATS_WITHIN_MS
+    for (const end = Date.now() + KEY_UP_LIMIT_MS; key && (await isHeld()); await wait(KEY_UP_STEP_MS)) {
+      if (this.#holders.size > 0) return
+      if (Date.now() > end) this.#keys.up([key])
+    }
     this.#shortcutKey = 0
   }
 
@@ -285,29 +284,13 @@ export class X11Keyboard {
       .join(', ')
   }
 
-  #fake(type: number, codes: readonly number[]): void {
-    for (const code of codes) this.#keys.FakeInput(type, code, 0, 0, 0, 0)
-  }
-
-  /** The server ignores a second press of a key that is down, so the user's finger is taken off it. */
-  #press(...codes: readonly number[]): void {
-    const { KeyPress, KeyRelease } = this.#keys
-    this.#fake(KeyRelease, codes)
-    this.#fake(KeyPress, codes)
-    this.#fake(KeyRelease, codes.toReversed())
-  }
-
   #mark(code: number): void {
-    if (this.isHeard) this.#press(code)
+    if (this.isHeard) this.#keys.press(code)
   }
 
-  #keysDown = () =>
-    answered<Uint8Array>((answer) =>
-      this.#client.QueryKeymap((error, keys) => {
-        this.#letGo.clear()
-        answer(error, keys)
-      }),
-    )
+  #expectMark(): void {
+    this.unseen = new Promise((resolve) => (this.#onMark = resolve))
+  }
 
   /** The keys behind each modifier. */
   async #modifiers(): Promise<number[][]> {
@@ -319,33 +302,38 @@ export class X11Keyboard {
    * Lets the program in front hear keys. The user's own modifiers are lifted meanwhile, and no other program gets a turn at
    * the server, so that nothing is typed between letting a held keyboard go and taking it again.
    */
-  async #pressInFront(pressKeys: (modifiers: readonly number[][]) => void): Promise<void> {
+  async #pressInFront(pressKeys: (modifiers: readonly number[][]) => void, areTold = false): Promise<void> {
     const modifiers = await this.#modifiers()
-    const keys = await this.#keysDown()
-    const held = MODIFIERS.flatMap((place) => modifiers[place] ?? []).filter((code) => isDown(keys, code))
-    const isHeld = this.#holders.size > 0 || this.#passingOn
+    await this.#keys.findKeyboard()
+    this.#keys.watchFingers(true)
+    const held = await this.#keys.areDown(MODIFIERS.flatMap((place) => modifiers[place] ?? []))
+    const isHeld = !this.#isFree
     this.#client.GrabServer()
-    if (isHeld) this.#free()
-    this.#fake(this.#keys.KeyRelease, held)
+    if (areTold) this.#mark(PASSED_ON_MARK)
+    if (isHeld) this.#client.UngrabKeyboard(CURRENT_TIME)
+    this.#keys.up(held)
     pressKeys(modifiers)
-    this.#fake(this.#keys.KeyPress, held)
+    this.#keys.down(held)
     if (isHeld) void this.#grab()
+    if (areTold) {
+      this.#expectMark()
+      this.#mark(HELD_MARK)
+    }
     this.#client.UngrabServer()
     // By the answer all is heard that the user let go of before.
     await this.#modifiers()
-    this.#fake(
-      this.#keys.KeyRelease,
-      held.filter((code) => this.#letGo.has(code)),
-    )
+    this.#keys.up(held.filter(this.#keys.hasLetGo))
+    this.#keys.watchFingers(false)
     this.#client.flush()
   }
 
-  /** Ends with a shortcut of ours: what was typed behind it waits until that is done. */
+  /** Ends before a shortcut of ours, which has a turn of its own. */
   #pressAgain(modifiers: readonly number[][]): void {
-    for (let key = this.#heldBack.shift(); key; key = this.#shortcutOf(key) ? undefined : this.#heldBack.shift()) {
+    for (let [key] = this.#heldBack; key && !this.#shortcutOf(key); [key] = this.#heldBack) {
+      this.#heldBack.shift()
       const { keycode, buttons } = key
       const held = MODIFIERS.filter((place) => buttons & (1 << place)).flatMap((place) => modifiers[place]?.[0] ?? [])
-      if (!modifiers.flat().includes(keycode)) this.#press(...held, keycode)
+      if (!modifiers.flat().includes(keycode)) this.#keys.press(...held, keycode)
     }
   }
 
@@ -367,8 +355,8 @@ export class X11Keyboard {
     if (!letter) await this.#offered.select()
     await this.#offered.untilFetched(() =>
       this.#pressInFront(() => {
-        for (let at = 0; at < erased; at++) this.#press(backspace)
-        this.#press(modifier, key)
+        for (let at = 0; at < erased; at++) this.#keys.press(backspace)
+        this.#keys.press(modifier, key)
       }),
     )
     await wait(INSERT_MS)

@@ -6,27 +6,36 @@ declare module 'x11' {
 
   export interface KeyEvent {
     name: string
-    /** The last request that was carried out before. */
-    seq: number
     keycode: number
+    /** The key's number in events that a single keyboard sends. */
+    detail: number
     /** The modifiers that were held. */
     buttons: number
     time: number
   }
   export interface KeyPresser {
-    KeyPress: number
-    KeyRelease: number
-    FakeInput(type: number, keycode: number, delay: number, window: number, x: number, y: number): void
+    majorOpcode: number
+  }
+  export interface InputDevice {
+    classes: { type: number; sourceId: number }[]
+  }
+  export interface InputDevices {
+    firstEvent: number
+    XIQueryDevice(id: number, answer: Answer<InputDevice[]>): void
+    XISelectEvents(window: number, which: { deviceId: number; mask: readonly string[] }): void
   }
   export interface Client {
     stream: Socket
     /** The number of the last request. */
     seq_num: number
+    /** For requests that have no function here. */
+    pack_stream: { put(request: Buffer): void; submit(): void }
     on(name: 'event', listener: (event: KeyEvent) => void): void
     on(name: 'error' | 'end', listener: (error?: Error) => void): void
     flush(): void
     terminate(): void
     require(extension: 'xtest', answer: Answer<KeyPresser>): void
+    require(extension: 'xinput', answer: Answer<InputDevices>): void
     GrabKeyboard(
       window: number,
       ownerEvents: 0 | 1,
@@ -47,7 +56,6 @@ declare module 'x11' {
       answer: (error: Error | null) => boolean,
     ): void
     UngrabKey(window: number, keycode: number, modifiers: number): void
-    AllowEvents(mode: number, time: number): void
     GrabServer(): void
     UngrabServer(): void
     InternAtom(onlyIfExists: boolean, name: string, answer: Answer<number>): void

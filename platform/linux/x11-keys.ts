@@ -1,0 +1,100 @@
+import type { Client, Display, InputDevice, InputDevices, KeyPresser } from 'x11'
+
+const KEY_PRESS = 2
+const KEY_RELEASE = 3
+/** Passes on what all keyboards say, and knows which of them it heard last. */
+const MAIN_KEYBOARD = 3
+const HAS_KEYS = 0
+
+export const answered = <Value>(ask: (answer: (error: Error | null, value: Value) => void) => void) =>
+  new Promise<Value>((resolve, reject) => ask((error, value) => (error ? reject(error) : resolve(value))))
+
+/**
+ * Presses keys on the keyboard that the user types on. The one that the server has for tools may have another layout, and
+ * a modifier that is put down there for the user stays down when the finger goes up.
+ */
+export class X11Keys {
+  readonly #client: Client
+  readonly #root: number
+  readonly #presser: KeyPresser
+  readonly #devices: InputDevices | undefined
+  /** 0 for that of tools, while no other is known. */
+  #keyboard = 0
+  /** Since it was last asked which keys are down: how often the user let go of each, less how often they pressed it. */
+  readonly #letGo = new Map<number, number>()
+
+  private constructor({ client, screen }: Display, presser: KeyPresser, devices?: InputDevices) {
+    this.#client = client
+    this.#root = screen[0]!.root
+    this.#presser = presser
+    this.#devices = devices
+    // The server tells of fingers in one of two ways: as of any other key while it is ours, or else as asked below.
+    client.on('event', ({ name, keycode, detail }) => {
+      const code = name.startsWith('XIRaw') ? detail : keycode
+      if (name.endsWith('KeyPress')) this.#count(code, -1)
+      if (name.endsWith('KeyRelease')) this.#count(code, 1)
+    })
+  }
+
+  static async open(display: Display): Promise<X11Keys> {
+    const { client } = display
+    const presser = await answered<KeyPresser>((answer) => client.require('xtest', answer))
+    // Some servers that show windows from afar don't know keyboards apart.
+    const devices = await answered<InputDevices>((answer) => client.require('xinput', answer)).catch(() => undefined)
+    return new X11Keys(display, presser, devices)
+  }
+
+  #count = (code: number, change: number) => void this.#letGo.set(code, (this.#letGo.get(code) ?? 0) + change)
+
+  async findKeyboard(): Promise<void> {
+    const [main] = await answered<InputDevice[]>((answer) =>
+      this.#devices ? this.#devices.XIQueryDevice(MAIN_KEYBOARD, answer) : answer(null, []),
+    ).catch(() => [])
+    const heardLast = main?.classes.find(({ type }) => type === HAS_KEYS)?.sourceId ?? MAIN_KEYBOARD
+    this.#keyboard = heardLast === MAIN_KEYBOARD ? 0 : heardLast
+  }
+
+  #fake(type: number, codes: readonly number[]): void {
+    for (const code of codes) {
+      const request = Buffer.alloc(36)
+      const event = this.#keyboard ? this.#devices!.firstEvent + type - 1 : type
+      request.set([this.#presser.majorOpcode, 2, request.length / 4, 0, event, code])
+      request[35] = this.#keyboard
+      this.#client.seq_num++
+      this.#client.pack_stream.put(request)
+      this.#client.pack_stream.submit()
+      // The server tells of it as if the user had done it.
+      this.#count(code, type === KEY_PRESS ? 1 : -1)
+    }
+  }
+
+  down = (codes: readonly number[]) => this.#fake(KEY_PRESS, codes)
+  up = (codes: readonly number[]) => this.#fake(KEY_RELEASE, codes)
+
+  /** The server ignores a second press of a key that is down, so the user's finger is taken off it. */
+  press(...codes: readonly number[]): void {
+    this.up(codes)
+    this.down(codes)
+    this.up(codes.toReversed())
+  }
+
+  /** Those of the keys that are down. */
+  areDown = (codes: readonly number[]) =>
+    answered<number[]>((answer) =>
+      this.#client.QueryKeymap((error, keys) => {
+        this.#letGo.clear()
+        answer(
+          error,
+          codes.filter((code) => ((keys[code >> 3] ?? 0) & (1 << (code & 7))) !== 0),
+        )
+      }),
+    )
+
+  /** Has the server tell of all that fingers do, also while a key counts as up that they hold. */
+  watchFingers(isOn: boolean): void {
+    const mask = isOn ? ['RawKeyPress', 'RawKeyRelease'] : []
+    this.#devices?.XISelectEvents(this.#root, { deviceId: MAIN_KEYBOARD, mask })
+  }
+
+  hasLetGo = (code: number) => (this.#letGo.get(code) ?? 0) > 0
+}
