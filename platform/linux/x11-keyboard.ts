@@ -29,11 +29,14 @@ const KEY_UP_STEP_MS = 10
 /** A key held down goes up and down again in no time, many times a second. */
 const REPEAT_MS = 5
 const REPEATS_WITHIN_MS = 80
+/** Between two keys of somebody who types. */
+const TYPING_MS = 150
 
 const CURRENT_TIME = 0
 const FROZEN = 0
 const ASYNC = 1
 const ANY_TYPE = 0
+const ANY_MODIFIER = 0x8000
 /** Its number is the same at every server. */
 const WM_CLASS = 67
 
@@ -64,7 +67,7 @@ export class X11Keyboard {
 
   /** Those who need the keyboard held. */
   readonly #holders = new Set<object>()
-  /** Whether keys go to the program in front. All that is heard then is a shortcut of ours. */
+  /** Whether keys go to the program in front. All that is heard then is a shortcut of ours, or a late mark. */
   #isFree = true
   #isGoingOn = false
   /** What was pressed since; no program has seen any of it. */
@@ -74,6 +77,8 @@ export class X11Keyboard {
   /** How many keys they were told of, up to the last mark, that no program has seen. */
   unseen = Promise.resolve(0)
   #onMark = (_unseen: number) => {}
+  #pressedAt = 0
+  #onPress = () => {}
   /** The last key, if it was a shortcut, when it went up by the server's clock, and when it was last repeated by ours. */
   #shortcutKey = 0
   #shortcutKeyUpAt: number | undefined
@@ -96,7 +101,10 @@ export class X11Keyboard {
 
   static async open(offered: Offered, lost: () => void): Promise<X11Keyboard> {
     const { default: x11 } = await import('x11')
-    const display = await answered<Display>((answer) => x11.createClient({ bufferRequests: true }, answer))
+    // Requests of one moment reach the server in one piece, so that hardly a key comes between them.
+    const bufferRequests = { maxDelay: Infinity, flushOnReply: false }
+    const display = await answered<Display>((answer) => x11.createClient({ bufferRequests }, answer))
+    display.client.GrabKey(display.screen[0]!.root, 0, ANY_MODIFIER, HELD_MARK, ASYNC, FROZEN, () => true)
     return new X11Keyboard(display, await X11Keys.open(display), offered, lost)
   }
 
@@ -109,11 +117,15 @@ export class X11Keyboard {
     if (name === 'MappingNotify') this.onLayout()
     if (name === 'KeyRelease' && keycode === this.#shortcutKey) this.#shortcutKeyUpAt = time
     if (name !== 'KeyPress') return
-    if (keycode >= PASSED_ON_MARK) return this.#hearMark(keycode)
-    if (this.#isRepeated(event)) return
-    this.#shortcutKey = this.#shortcutOf(event) ? keycode : 0
-    this.#shortcutKeyUpAt = undefined
-    this.#heldBack.push({ keycode, buttons, time, isTold: this.#isTold })
+    if (keycode >= PASSED_ON_MARK) this.#hearMark(keycode)
+    else {
+      this.#pressedAt = Date.now()
+      this.#onPress()
+      if (this.#isRepeated(event)) return
+      this.#shortcutKey = this.#shortcutOf(event) ? keycode : 0
+      this.#shortcutKeyUpAt = undefined
+      this.#heldBack.push({ keycode, buttons, time, isTold: this.#isTold })
+    }
     if (!this.#isFree) return
     void this.#take()
     void this.#goOn()
@@ -247,7 +259,7 @@ export class X11Keyboard {
     if (this.#heldBack.length > 0 || this.#holders.size > 0) return void (await this.#take())
     this.#client.UngrabKeyboard(CURRENT_TIME)
     this.#client.flush()
-    this.#isFree = true
+    this.#isFree = this.#isTold = true
   }
 
   /** Held down, it would repeat the shortcut. */
@@ -298,32 +310,38 @@ export class X11Keyboard {
     return codes.map((some) => some.filter((code) => code > 0))
   }
 
+  /** Waits for the next key of somebody who types: right behind it hardly another comes among those pressed here. */
+  async #keyGoesBy(): Promise<void> {
+    if (Date.now() - this.#pressedAt > TYPING_MS) return
+    await Promise.race([new Promise<void>((resolve) => (this.#onPress = resolve)), wait(TYPING_MS)])
+  }
+
   /**
-   * Lets the program in front hear keys. The user's own modifiers are lifted meanwhile, and no other program gets a turn at
-   * the server, so that nothing is typed between letting a held keyboard go and taking it again.
+   * Lets the program in front hear keys. The user's own modifiers are lifted meanwhile. The server collects all that and
+   * carries it out in one go, up to the mark, which is a shortcut of ours: what the user types meanwhile waits behind it.
    */
   async #pressInFront(pressKeys: (modifiers: readonly number[][]) => void, areTold = false): Promise<void> {
     const modifiers = await this.#modifiers()
     await this.#keys.findKeyboard()
-    this.#keys.watchFingers(true)
-    const held = await this.#keys.areDown(MODIFIERS.flatMap((place) => modifiers[place] ?? []))
+    await this.#keyGoesBy()
+    const held = await this.#keys.watchDown(MODIFIERS.flatMap((place) => modifiers[place] ?? []))
     const isHeld = !this.#isFree
     this.#client.GrabServer()
     if (areTold) this.#mark(PASSED_ON_MARK)
-    if (isHeld) this.#client.UngrabKeyboard(CURRENT_TIME)
+    if (isHeld) void this.#grab(FROZEN)
     this.#keys.up(held)
     pressKeys(modifiers)
     this.#keys.down(held)
-    if (isHeld) void this.#grab()
-    if (areTold) {
+    if (isHeld) {
       this.#expectMark()
-      this.#mark(HELD_MARK)
+      this.#keys.press(HELD_MARK)
+      this.#client.UngrabKeyboard(CURRENT_TIME)
+      void this.#grab()
     }
     this.#client.UngrabServer()
     // By the answer all is heard that the user let go of before.
     await this.#modifiers()
-    this.#keys.up(held.filter(this.#keys.hasLetGo))
-    this.#keys.watchFingers(false)
+    this.#keys.followFingers(held)
     this.#client.flush()
   }
 

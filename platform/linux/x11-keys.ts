@@ -90,11 +90,21 @@ export class X11Keys {
       }),
     )
 
-  /** Has the server tell of all that fingers do, also while a key counts as up that they hold. */
-  watchFingers(isOn: boolean): void {
-    const mask = isOn ? ['RawKeyPress', 'RawKeyRelease'] : []
-    this.#devices?.XISelectEvents(this.#root, { deviceId: MAIN_KEYBOARD, mask })
+  /** As before, and has the server tell what fingers do, also on keys that are lifted for a moment. */
+  async watchDown(codes: readonly number[]): Promise<number[]> {
+    this.#watch(['RawKeyPress', 'RawKeyRelease'])
+    const down = await this.areDown(codes)
+    if (down.length === 0) this.#watch([])
+    return down
   }
 
-  hasLetGo = (code: number) => (this.#letGo.get(code) ?? 0) > 0
+  /** Lets go of those that the user has let go of since. */
+  followFingers(codes: readonly number[]): void {
+    this.up(codes.filter((code) => (this.#letGo.get(code) ?? 0) > 0))
+    if (codes.length > 0) this.#watch([])
+  }
+
+  #watch(mask: readonly string[]): void {
+    this.#devices?.XISelectEvents(this.#root, { deviceId: MAIN_KEYBOARD, mask })
+  }
 }

@@ -79,6 +79,11 @@ declare module 'x11' {
     min_keycode: number
     max_keycode: number
   }
-  const x11: { createClient(options: { bufferRequests: boolean }, answer: Answer<Display>): Client }
+  const x11: {
+    createClient(
+      options: { bufferRequests: { maxDelay: number; flushOnReply: boolean } },
+      answer: Answer<Display>,
+    ): Client
+  }
   export default x11
 }
