@@ -13,7 +13,7 @@ export interface CaptureCallbacks {
   onCapture(clip: ClipboardItem, sourceKnown?: boolean): void
   /** Nothing tells where a copy came from: there is no more to wait for. */
   onSourceUnknown(id: string): void
-  /** The clipboard holds the newest clip since before the program started. */
+  /** The clipboard holds this clip, though nobody has copied it now: since before the start, or put back by the desktop. */
   onStillThere(id: string): void
   /** The clipboard holds something that is no clip: it was not kept. */
   onNotKept(): void

@@ -7,7 +7,7 @@ import { getDeviceId } from '../core/device-identity.ts'
 import { ifQuick } from '../core/time-limit.ts'
 import type { ClipboardDatabase } from '../library/clipboard-database.ts'
 import { clipIdentityHash } from './clipboard/clipboard-signature.ts'
-import { findLeftOver, hashOfRest, type LeftOver } from './clipboard/last-clipboard.ts'
+import { findClipOf, findLeftOver, hashOfRest, type LeftOver } from './clipboard/last-clipboard.ts'
 import type { SeenClipboard } from './clipboard/seen-clipboard.ts'
 import type { SharedClipboard } from './clipboard/shared-clipboard.ts'
 import { isRecentlySyncedDupKey } from './synced-pictures.ts'
@@ -44,7 +44,7 @@ export async function whyNoNewCopy(
 ): Promise<NoNewCopy | null> {
   const { seen } = clipboard
   if ((await isLastClip(clip, sight, seen)) && !(await isCopiedAnew(clip, sight, clipboard, library)))
-    return { why: 'repeat' }
+    return { why: 'repeat', clipId: seen.isLastClipThere ? null : findClipOf(library, clip) }
   const leftOver = findLeftOver(library, clip, { formats: sight.snapshot.formats, isFirstLook: seen.isFirstLook })
   if (leftOver) return { why: 'left over', ...leftOver }
   return (await isSyncedPicture(clip, library)) ? { why: 'synced' } : null

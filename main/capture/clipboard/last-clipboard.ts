@@ -67,6 +67,12 @@ const PUT_BACK = 'application/x-kde-onlyReplaceEmpty'
 /** Other devices' copies may have come since. */
 const LOOKED_BACK = 20
 
+/** The clip of which this is all or a part, if it is among the newest. */
+export function findClipOf(library: Pick<ClipboardDatabase, 'getAllItems'>, copy: Copy): string | null {
+  const rest = restOf(copy)
+  return library.getAllItems(LOOKED_BACK).find((clip) => restOf(clip) === rest)?.id ?? null
+}
+
 export interface LeftOver {
   /** The clip that it is, if it is one. */
   clipId: string | null
@@ -89,9 +95,8 @@ export function findLeftOver(
   // Its source, for which it may have been refused, is no longer known.
   if (isFirstLook && (isRefused || hashes.includes(saltedHash(copy, salt)))) return { clipId, isRefused }
   if (!isPutBack && hashes.length > 0) return null
-  const rest = restOf(copy)
-  const clip = library.getAllItems(LOOKED_BACK).find((one) => restOf(one) === rest)
-  if (clip) return { clipId: clip.id, isRefused: false }
+  const known = findClipOf(library, copy)
+  if (known) return { clipId: known, isRefused: false }
   const isKnown = isPutBack || library.hasOnlyDeletedItemWithHash(library.hashOf(copy))
   return isKnown ? { clipId: null, isRefused: true } : null
 }
