@@ -96,9 +96,9 @@ async function preview() {
 }
 
 /** Goes along the clips that were asked for: an arrow right behind a search means its second match. */
-async function move(action: MovingAction) {
+async function move(action: MovingAction): Promise<boolean> {
   const strip = isViewShown(store.getState()) ? shelfStrip.current : null
-  if (!(await waitForShelf())) return
+  if (!(await waitForShelf())) return false
   const { items, setChosenId } = store.getState()
   const last = items.length - 1
   let goal = 0
@@ -113,6 +113,18 @@ async function move(action: MovingAction) {
   const clip = items[Math.max(0, Math.min(goal, last))]
   if (clip) setChosenId(clip.id)
   showSelected()
+  return true
+}
+
+/** The last arrow, while it waits for the shelf. What is pressed behind it is meant for the clip that it leads to. */
+let waitingMove: Promise<boolean> | null = null
+
+function startMove(action: MovingAction) {
+  const mine = move(action)
+  waitingMove = mine
+  void mine.finally(() => {
+    if (waitingMove === mine) waitingMove = null
+  })
 }
 
 /** Acts on the shelf's clips, which must be in sight. */
@@ -171,10 +183,11 @@ function run(action: ShelfAction, search: HTMLInputElement | null): boolean {
       return true
     case 'move':
     case 'go':
-      void move(action)
+      startMove(action)
       return true
     default:
-      runOnClips(action)
+      if (waitingMove) void waitingMove.then((hasMoved) => hasMoved && runOnClips(action))
+      else runOnClips(action)
       return true
   }
 }

@@ -48,6 +48,18 @@ describe('keyboard alone', () => {
     await close()
   })
 
+  test('a key behind an arrow acts on the clip that the arrow leads to, also while the list is loaded again', async () => {
+    const { core, push, press, close } = await openShelf()
+    const [, second] = core.clips
+    let answer = () => {}
+    core.answers['clipboard:search'] = () => new Promise((resolve) => (answer = () => resolve(core.clips)))
+    await push('clipboard:refresh')
+    await press('ArrowRight', 'Control+c')
+    answer()
+    await expect.poll(() => core.callsOf('clipboard:copy')).toEqual([[second!.id]])
+    await close()
+  })
+
   test('asks for the first letter once more where an input method writes the letters', async () => {
     const { page, close } = await openShelf()
     await page.evaluate(() => {
