@@ -127,12 +127,13 @@ async function richPart(clip: ClipboardItem, paths: readonly string[] | undefine
   if (clip.type === 'html') return htmlPart(clip)
   // A film or an archive would be read whole only to find that it is no picture.
   const pictures = await compactImagesToHtml((paths ?? []).filter(isImageFilePath))
-  if (pictures) return { html: pictures }
+  const names = clip.type === 'file' ? namesPart(clip) : null
+  if (pictures) return { ...names, html: pictures + (names?.html ?? '') }
   if (clip.type === 'image') {
     const picture = clipImageDataUrl(clip)
     return picture ? { html: imgTagsHtml([picture]) } : null
   }
-  if (clip.type === 'file') return namesPart(clip)
+  if (clip.type === 'file') return names
   const text = toPlainText(clip)
   if (!text || isVellumateAttachPlaceholderText(text)) return null
   // A text that only looks like a picture's address to a machine goes as text like any other.
