@@ -254,13 +254,16 @@ it('takes nothing from the other devices when a locked one turns encryption off'
   await until(() => expect(another.texts()).toEqual(['wonder']))
 })
 
-it('keeps what a device copied that was away while encryption went off and on again', async () => {
+it('keeps what a device copied and deleted that was away while encryption went off and on again', async () => {
   const { device, recoveryCode } = await account.first()
   await device.copy('wonder')
+  const unwanted = await device.copy('unwanted')
   const second = await account.locked()
   await second.encryption.unlockE2ee(recoveryCode)
-  await until(() => expect(second.texts()).toContain('wonder'))
+  await until(() => expect(second.texts()).toEqual(expect.arrayContaining(['wonder', 'unwanted'])))
   second.connection.isOffline = true
+  second.library.softDeleteItem(unwanted.id)
+  void second.on(() => second.context.deletion.deleteItem(unwanted))
   const offline = Array.from({ length: 30 }, (_, i) => `offline ${i}`)
   for (const text of offline) await second.copy(text)
 
@@ -276,6 +279,7 @@ it('keeps what a device copied that was away while encryption went off and on ag
   await second.becomes('unlocked', { enabled: true })
   for (const one of [device, second])
     await until(() => expect(one.texts()).toEqual(expect.arrayContaining([...offline, 'wonder'])))
+  for (const one of [device, second]) await until(() => expect(one.texts()).not.toContain('unwanted'))
   expect(account.held()).not.toMatch(/wonder|offline/)
 })
 

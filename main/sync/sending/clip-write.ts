@@ -126,9 +126,10 @@ export function createClipWrite(context: SyncContext, reservations: Reservations
     const fields = {
       ...sealClip(context, uid, clipFields(clip, written)),
       ...flags,
-      // Devices that have the content in Recently Deleted, or are about to delete it, keep it with this one.
-      ...((isNewCopy || isRevived) && {
-        deletedAt: null,
+      ...((isNewCopy || isRevived) && { deletedAt: null }),
+      // Devices that have the content in Recently Deleted, or are about to delete it, keep it with this one. Old history
+      // that only goes up again, as after a change of the encryption, is no use of it.
+      ...((isRevived || (isNewCopy && (found || isCopiedHere))) && {
         restoredAt: dateOfReturn(found, Date.now()),
         use: news.copy ?? nameOfUse(getDeviceId(), Date.now()),
         usedAt: SERVER_TIME,
