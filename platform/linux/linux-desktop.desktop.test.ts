@@ -4,10 +4,12 @@ import { createServer, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, it } from 'vitest'
+import x11, { type Display, type InputDevices, type KeyPresser } from 'x11'
 import { until } from '../../test/until.ts'
 import { startTestDisplay, type TestDisplay } from '../../test/virtual-display.ts'
 import type { Desktop } from '../desktop.ts'
 import type { DesktopWindow } from '../windows.ts'
+import { answered } from './x11-keys.ts'
 
 /** The parts of a desktop that show notices and tray icons; prints what reaches them. */
 const SHELL = `
@@ -296,6 +298,36 @@ it('holds keys back and passes them on, whatever the program in front, the finge
   await desktop.keyboard.pressPaste('Control+V', 3)
   await until(() => expect(field.text()).toBe('apasted снова'))
   await display.run('setxkbmap', 'us')
+})
+
+it('leaves Shift to other tools when the user has held it during a paste', async () => {
+  const SHIFT = 50
+  const { client } = await answered<Display>((answer) => x11.createClient({}, answer))
+  const { majorOpcode } = await answered<KeyPresser>((answer) => client.require('xtest', answer))
+  const { firstEvent } = await answered<InputDevices>((answer) => client.require('xinput', answer))
+  const keyboard = Number(await display.run('xinput', 'list', '--id-only', 'Xvfb keyboard'))
+  // Other tools press keys on a keyboard of the server's own.
+  const finger = (event: number) => {
+    const request = Buffer.alloc(36)
+    request.set([majorOpcode, 2, request.length / 4, 0, firstEvent + event, SHIFT])
+    request[35] = keyboard
+    client.seq_num++
+    client.pack_stream.put(request)
+    client.pack_stream.submit()
+  }
+  const field = await display.openTextField()
+  await desktop.clipboard.write({ text: 'pasted' })
+  finger(1)
+  await until(async () => expect(await desktop.keyboard.modifiersHeld()).toBe(true))
+  const held = await desktop.keyboard.hold()
+  await desktop.keyboard.pressPaste('Control+V')
+  await held?.release()
+  expect(await desktop.keyboard.modifiersHeld()).toBe(true)
+  finger(2)
+  await until(async () => expect(await desktop.keyboard.modifiersHeld()).toBe(false))
+  await display.run('xdotool', 'key', 'shift+x')
+  await until(() => expect(field.text()).toBe('pastedX'))
+  client.terminate()
 })
 
 it('shows notices as plain text and hears the click', async () => {

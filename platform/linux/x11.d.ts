@@ -79,11 +79,9 @@ declare module 'x11' {
     min_keycode: number
     max_keycode: number
   }
-  const x11: {
-    createClient(
-      options: { bufferRequests: { maxDelay: number; flushOnReply: boolean } },
-      answer: Answer<Display>,
-    ): Client
+  interface Options {
+    bufferRequests?: { maxDelay: number; flushOnReply: boolean }
   }
+  const x11: { createClient(options: Options, answer: Answer<Display>): Client }
   export default x11
 }
