@@ -120,6 +120,19 @@ it('does what the user has chosen: history, updates, capture and AI, and what is
   await until(() => expect(desktop.screen.themeSource).toBe('light'))
 })
 
+it('takes up the copy of a file that the end of the last run cut short a minute ago', async () => {
+  vi.spyOn(process, 'uptime').mockReturnValue(1)
+  updateSettings({ hasOnboarded: true })
+  const path = join(folder(), 'letter.txt')
+  writeFileSync(path, 'Dear Ann')
+  const before = new ClipboardDatabase()
+  const fileTransfers = [{ assetId: '0', state: 'preparing' as const, updatedAt: Date.now() - 60_000 }]
+  before.upsertItem({ ...textClip(JSON.stringify([path])), type: 'file', metadata: { paths: [path], fileTransfers } })
+  before.close()
+  const { library } = await start()
+  await until(() => expect(library.getAllItems()[0]!.metadata.fileTransfers).toMatchObject([{ state: 'ready' }]))
+})
+
 it('keeps every clip of a library whose settings are missing', async () => {
   const before = new ClipboardDatabase()
   before.upsertItem(textClip('old', { updatedAt: Date.now() - 400 * 86_400_000 }))
