@@ -351,7 +351,7 @@ describe('what is no new copy', () => {
     await writeToClipboard(clipboard, { type: 'text', content: 'pasted', metadata: { html: '<b>pasted</b>' } })
     await monitor.captureNow()
     desktop.clipboard.copy({ text: 'suppressed' })
-    await monitor.suppressNext()
+    await clipboard.takeNote()
     await monitor.captureNow()
     expect(stored()).toEqual(['a'])
   })

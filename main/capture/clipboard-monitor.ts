@@ -190,11 +190,6 @@ export class ClipboardMonitor {
     })
   }
 
-  /** Keeps what is on the clipboard out of the library: the program put it there itself. */
-  async suppressNext(): Promise<void> {
-    await this.#clipboard.takeNote()
-  }
-
   async runRetention(): Promise<{ id: string; hash: string }[]> {
     try {
       const erased = await this.#context.database.enforceRetention(this.#retention)
