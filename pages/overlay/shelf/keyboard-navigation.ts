@@ -221,7 +221,10 @@ export function useKeyboardNavigation() {
   useEffect(() => {
     const onKeyDown = (event: KeyboardEvent) => {
       const { isOverlayVisible, setRevealSensitive } = store.getState()
-      if (!isOverlayVisible || isOnboarding(store.getState()) || isLayerOpen()) return
+      // Typed behind a paste on a busy machine. A key that no page takes goes round the hidden window once more, and the
+      // web view would lose the next one, which is meant for the shelf.
+      if (!isOverlayVisible) return event.preventDefault()
+      if (isOnboarding(store.getState()) || isLayerOpen()) return
       // Enter that ends the composition of a word belongs to the input method.
       if (event.defaultPrevented || event.isComposing) return
 

@@ -348,6 +348,16 @@ test('opens on the last copy though a clip of a clock that goes ahead stands bef
   await close()
 })
 
+test('takes the keys that reach it once it is closed, or the web view would lose the next one', async () => {
+  const { page, push, close } = await openShelf()
+  const takes = () =>
+    page.evaluate(() => !window.dispatchEvent(new KeyboardEvent('keydown', { key: 'Shift', cancelable: true })))
+  expect(await takes()).toBe(false)
+  await push('overlay:visibility', false)
+  await expect.poll(takes).toBe(true)
+  await close()
+})
+
 test('the first letter typed stays when the window hears of its focus late', async () => {
   const { page, press, close } = await openShelf()
   await page.evaluate(() =>
