@@ -23,10 +23,30 @@ function answer() {
   isWantedAgain = false
 }
 
+/** Less than the window keeps the next keys for. */
+const DRAWN_WITHIN_MS = 2000
+const LOOK_AGAIN_MS = 20
+const isDrawn = () => document.querySelector('main:not([inert])') !== null
+
+/** A shelf that was hidden is drawn a moment after its window has the keyboard: nobody has heard the letter before. */
+function answerOnceDrawn(end: number) {
+  if (isDrawn()) tell('again')
+  else if (Date.now() > end) tell('done')
+  else setTimeout(answerOnceDrawn, LOOK_AGAIN_MS, end)
+}
+
 /** Tells the window when this page has dealt with a letter: until then it keeps the next keys. To be called once. */
 export function answerKeys() {
-  // Once all listeners of the press have run.
-  window.addEventListener('keydown', ({ key }) => [...key].length === 1 && setTimeout(answer), true)
+  window.addEventListener(
+    'keydown',
+    ({ key, target }) => {
+      if (!handler() || [...key].length !== 1) return
+      if (!isDrawn() && !isField(target)) answerOnceDrawn(Date.now() + DRAWN_WITHIN_MS)
+      // Once all listeners of the press have run.
+      else setTimeout(answer)
+    },
+    true,
+  )
   window.addEventListener('focusin', ({ target }) => tell(isField(target) ? 'in a field' : 'elsewhere'))
   window.addEventListener('focusout', () => tell('elsewhere'))
 }

@@ -61,7 +61,7 @@ describe('keyboard alone', () => {
   })
 
   test('asks for the first letter once more where an input method writes the letters', async () => {
-    const { page, close } = await openShelf()
+    const { page, push, close } = await openShelf()
     await page.evaluate(() => {
       const told: string[] = []
       Object.assign(window, {
@@ -74,6 +74,15 @@ describe('keyboard alone', () => {
     await expect.poll(told).toEqual(['elsewhere', 'in a field', 'again'])
     await page.keyboard.type('ka')
     await expect.poll(() => page.getByRole('textbox', { name: 'Search clips' }).inputValue()).toBe('ka')
+
+    // The first letter may come before the shelf is drawn again.
+    await push('overlay:visibility', false)
+    await page.getByRole('main').waitFor({ state: 'detached' })
+    await page.keyboard.type('k')
+    await page.waitForTimeout(50)
+    const before = (await told()).length
+    await push('overlay:visibility', true)
+    await expect.poll(async () => (await told()).slice(before)).toContain('again')
     await close()
   })
 
