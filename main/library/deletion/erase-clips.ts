@@ -14,11 +14,20 @@ const fileListeners = memoryOf(() => new Set<(ids: string[]) => void>())
 export const onFilesErased = (store: Store, listener: (ids: string[]) => void) =>
   void fileListeners(store).add(listener)
 
+export interface Erasure {
+  /** Which of the clips' memberships go as well. */
+  memberships?: 'orphaned' | 'all' | 'none'
+}
+
 /**
  * Removes clips for good: first their rows, all or none, then their pictures and files. Returns the ids.
- * Memberships follow content: they go when no live clip has it any more, or with `everyMembership` in any case.
+ * Memberships follow content: they go when no live clip has it any more, or as `memberships` says.
  */
-export function eraseClips(store: Store, clips: readonly ErasedClip[], { everyMembership = false } = {}): string[] {
+export function eraseClips(
+  store: Store,
+  clips: readonly ErasedClip[],
+  { memberships = 'orphaned' }: Erasure = {},
+): string[] {
   if (clips.length === 0) return []
   const ids = clips.map(({ id }) => id)
   store.transaction(() => {
@@ -28,12 +37,13 @@ export function eraseClips(store: Store, clips: readonly ErasedClip[], { everyMe
        RETURNING id, type, iif(type = 'image', metadata, '') AS metadata`,
       JSON.stringify(ids),
     )
-    store.run(
-      `DELETE FROM collection_items WHERE item_hash IN (SELECT value FROM json_each(?))
+    if (memberships !== 'none')
+      store.run(
+        `DELETE FROM collection_items WHERE item_hash IN (SELECT value FROM json_each(?))
          AND (? OR NOT EXISTS (SELECT 1 FROM clipboard_items WHERE hash = item_hash AND deleted_at IS NULL))`,
-      JSON.stringify([...new Set(clips.map(({ hash }) => hash))]),
-      everyMembership ? 1 : 0,
-    )
+        JSON.stringify([...new Set(clips.map(({ hash }) => hash))]),
+        memberships === 'all' ? 1 : 0,
+      )
     const pictures = erased.filter(({ type }) => type === 'image')
     const paths = pictures.map(({ metadata }) => parseMetadata(store, metadata).imagePath)
     const files = erased.filter(({ type }) => type === 'file').map(({ id }) => id)

@@ -8,7 +8,7 @@ import { isLookAlikeKey } from '../../../packages/shared/image-identity.ts'
 import { changedClips, changeInBulk, clipsWhere, isExact, UNPROTECTED } from './bulk-changes.ts'
 import { mayErase } from './clock-leap.ts'
 import { getItem } from '../clips/clip-reads.ts'
-import { eraseClips, type ErasedClip } from './erase-clips.ts'
+import { eraseClips, type ErasedClip, type Erasure } from './erase-clips.ts'
 import { updateClip } from '../store/clip-table.ts'
 import { scheduleIndexUpkeep } from '../store/full-text-index.ts'
 import { isRepaired } from '../store/repairs.ts'
@@ -301,9 +301,9 @@ export const purgeExpiredDeletedLocal = async (
 ): Promise<string[]> => (mayErase(store, now) ? changeBin(store, 'expire', now - retentionDays * DAY_MS) : [])
 
 /** The user wants these gone for good: the index must not go on naming their words. */
-function eraseForUser(store: Store, clips: readonly ErasedClip[]): string[] {
+function eraseForUser(store: Store, clips: readonly ErasedClip[], how?: Erasure): string[] {
   if (clips.length > 0) scheduleIndexUpkeep(store, true)
-  return eraseClips(store, clips)
+  return eraseClips(store, clips, how)
 }
 
 export function purgeDeletedItemLocal(store: Store, id: string): void {
@@ -311,12 +311,17 @@ export function purgeDeletedItemLocal(store: Store, id: string): void {
 }
 
 /** A look-alike key is no content: different pictures share it, and what is erased is gone. */
-export const purgeDeletedByHash = (store: Store, hash: string, until = Number.MAX_SAFE_INTEGER): string[] =>
+export const purgeDeletedByHash = (
+  store: Store,
+  hash: string,
+  until = Number.MAX_SAFE_INTEGER,
+  how?: Erasure,
+): string[] =>
   hash && !isLookAlikeKey(hash)
-    ? eraseForUser(store, clipsWhere(store, 'hash = ? AND deleted_at <= ?', hash, until))
+    ? eraseForUser(store, clipsWhere(store, 'hash = ? AND deleted_at <= ?', hash, until), how)
     : []
 
 /** Erases one clip at once, and its content's memberships even where another copy is live. */
 export function deleteItem(store: Store, id: string): void {
-  eraseClips(store, clipsWhere(store, 'id = ?', id), { everyMembership: true })
+  eraseClips(store, clipsWhere(store, 'id = ?', id), { memberships: 'all' })
 }

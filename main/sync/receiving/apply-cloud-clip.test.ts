@@ -43,6 +43,18 @@ it('gives the account back what another device erased just as it was used or res
   }
 })
 
+it('leaves an erased clip its collections until the account takes it out: a device that has it may put it into one', async () => {
+  await device.enable()
+  const { id, hash } = await device.copy('erased elsewhere')
+  const collection = device.library.createCollection('Mine')
+  device.library.addToCollection(collection.id, id)
+  const at = Date.now() + 1000
+  const fields = { id, hash, deviceId: 'phone', deletedAt: at, erasedAt: at, updatedAt: at, syncedAt: SERVER_TIME }
+  cloud.apply([{ kind: 'set', path: `users/ann/clipboard/${id}`, fields }])
+  await until(() => expect(device.library.getItem(id)).toBeNull())
+  expect(device.library.collectionIdsForHash(hash)).toEqual([collection.id])
+})
+
 it('leaves the pin behind that a clip had before it was deleted here and used again elsewhere', async () => {
   const { id, hash } = device.library.upsertItem(textClip('pinned once', { createdAt: 1000, updatedAt: 1000 }))
   device.library.togglePin(id)

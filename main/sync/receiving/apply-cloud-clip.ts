@@ -84,7 +84,8 @@ function deleteHere(context: SyncContext, clip: CloudClipboardDocument, deletedA
     callbacks().remoteDelete(trashed)
     if (context.session.user) forgetPendingFlags(context.session.user.uid, [hash])
   }
-  if (isErased && mayErase(held.key, clip)) library.purgeDeletedByHash(hash, clip.erasedAt)
+  // The account tells by itself which collections it is no longer in: a device that still has the clip may have added some.
+  if (isErased && mayErase(held.key, clip)) library.purgeDeletedByHash(hash, clip.erasedAt, { memberships: 'none' })
   giveBack(context, hash)
 }
 
