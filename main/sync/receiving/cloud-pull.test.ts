@@ -239,3 +239,23 @@ it('does not keep listening to all that came in a long run', async () => {
   putClip(cloud, 'afterwards')
   await until(() => expect(a.library.countActiveItems()).toBe(504))
 })
+
+it('leaves a clip deleted that another device deletes while the page with it is on its way here', async () => {
+  putClip(cloud, 'gone')
+  // Of what is as old as that, the listener tells only changes.
+  cloud.clock = () => Date.now() + 10_000
+  putClip(cloud, 'newest')
+  const a = device()
+  const { documents } = a.connection
+  const { query } = documents
+  vi.spyOn(documents, 'query').mockImplementation(async (asked) => {
+    const page = await query(asked)
+    if (asked.orderBy?.[0] !== 'updatedAt') return page
+    putClip(cloud, 'gone', { deletedAt: Date.now() })
+    await quiet()
+    return page
+  })
+  await a.enable()
+  await until(() => expect(a.cursor()).not.toBeNull())
+  expect(a.texts()).toEqual(['newest'])
+})

@@ -54,6 +54,8 @@ const changesSince = (userId: string, since: number): CloudQuery => ({
   orderBy: ['syncedAt', 'asc'],
 })
 
+const timeOf = (document: CloudDocument) => readClipDocument(document).syncedAt
+
 export function createCloudPull(context: SyncContext): CloudPull {
   const { published } = context
   let ownError: string | null = null
@@ -82,7 +84,6 @@ export function createCloudPull(context: SyncContext): CloudPull {
   function listenFrom(anchor: number, listening: Listening, inbox: PullInbox): Unsubscribe {
     /** The server's time of each clip that the listener has told of. */
     const held = new Map<string, number>()
-    const timeOf = (document: CloudDocument) => readClipDocument(document).syncedAt
     let stop: Unsubscribe
     const next = async ({ changes, fromCache }: QuerySnapshot) => {
       if (!listening.isCurrent()) return
@@ -90,6 +91,7 @@ export function createCloudPull(context: SyncContext): CloudPull {
       const documents = changes.flatMap(({ kind, document }) => (kind === 'removed' ? [] : [document]))
       // Without a connection the first answer is empty, and says nothing.
       if (documents.length === 0 && fromCache) return
+      if (inbox.isBehind) for (const document of documents) inbox.toldMeanwhile.set(document.id, timeOf(document))
       await inbox.take(documents.filter((document) => held.get(document.id) !== timeOf(document)))
       for (const document of documents) held.set(document.id, timeOf(document))
       if (!listening.isCurrent() || inbox.isBehind) return
@@ -156,7 +158,7 @@ export function createCloudPull(context: SyncContext): CloudPull {
       last = page.at(-1) ?? last
       const isLast = page.length < PAGE
       if (!isLast) next = fetchAfter(last)
-      await inbox.take(page)
+      await inbox.take(page.filter((document) => timeOf(document) >= (inbox.toldMeanwhile.get(document.id) ?? 0)))
       if (!listening.isCurrent()) return undefined
       if (isLast) return { last }
       taken()

@@ -28,6 +28,8 @@ export class PullInbox {
   newest = 0
   /** More is known to come: sync is not done yet. */
   isBehind = true
+  /** The server's time of what the listener has told meanwhile: a page that was read before can arrive after it. */
+  readonly toldMeanwhile = new Map<string, number>()
   /** So many clips of the backlog the pages have not been told of. */
   #untold = 0
   #hasTold = false
@@ -101,6 +103,7 @@ export class PullInbox {
   /** All that was known to come is in the library. */
   finishBacklog(): void {
     this.isBehind = false
+    this.toldMeanwhile.clear()
     this.#tellPages()
   }
 
