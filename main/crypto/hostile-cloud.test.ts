@@ -388,6 +388,10 @@ describe('somebody in the account without its key', () => {
       const left = { websiteCaptureMode: 'blocklist', allowedWebsites: [], blockedWebsites: blocked }
       await until(() => expect(rules()).toMatchObject(left))
     }
+    // Nor once nobody can tell any more who has written them.
+    await device.encryption.disableE2ee()
+    await device.becomes('off', { enabled: true })
+    expect(account.cloud.fields(path)).toMatchObject({ websiteCaptureMode: 'blocklist', blockedWebsites: blocked })
   })
 
   it('changes and adds no snippet or collection', async () => {

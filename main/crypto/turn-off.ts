@@ -29,7 +29,7 @@ function refusal({ count, example, reason }: LeftInCloud): string {
  * lets nothing readable go up.
  */
 async function turnOff(context: CryptoContext): Promise<IpcResult> {
-  const { engine, published, historyWipe, held } = context.sync
+  const { engine, published, historyWipe, captureRules, held } = context.sync
   try {
     const account = await ensureSignedIn(context)
     if (!account) return { ok: false, error: 'Sign in first' }
@@ -38,6 +38,8 @@ async function turnOff(context: CryptoContext): Promise<IpcResult> {
     const left = held.key && (await bringEverythingHome(context))
     if (left) return { ok: false, error: refusal(left) }
     if (!isSignedIn(context, userId)) return { ok: false, error: 'Sign in first' }
+    // Rules that somebody without the key has written would be taken for the user's from now on.
+    if (held.key) await captureRules.pushCaptureRulesConfig()
     engine.disable()
     try {
       // First the mark, or another device could set encryption up again in between.
