@@ -188,6 +188,8 @@ it('quits from the tray, and of two new starts one goes on with the paste queue'
 
 it('brings a damaged library back from its backup', async () => {
   expect(await program.quit()).toBe(0)
+  // On a busy machine the newest changes may still lie in a file beside it.
+  new ClipboardDatabase().close()
   mkdirSync(dataFile('backups'), { recursive: true })
   copyFileSync(dataFile('vellumate.db'), dataFile('backups', 'vellumate-2026-01-01T00-00-00.db'))
   const damaged = readFileSync(dataFile('vellumate.db')).fill(7, 4096, 40_960)
