@@ -101,7 +101,7 @@ test('two crashes in a row turn safe mode on, a clean end turns it off', async (
   expect(JSON.parse(readLog('crash-loop.json'))).toEqual({ consecutiveUncleanExits: 0, lastUncleanExitAt: null })
 })
 
-test('an unclean end is reported with what led to it', async () => {
+test('an unclean end is written down, and reported with what led to it', async () => {
   const reports = await receiveReports()
   const lastSeenAt = Date.now() - 2 * 3_600_000
   const breadcrumbs = [{ at: 1, category: 'window', action: 'rebuilt', detail: null }]
@@ -112,6 +112,7 @@ test('an unclean end is reported with what led to it', async () => {
   await until(() => expect(reports).toHaveLength(1))
   expect(reports[0]).toMatchObject({ scope: 'previous-session-unclean-exit', occurredAt: lastSeenAt, fatal: true })
   expect(reports[0]!.message).toContain('ended unexpectedly after 1s.')
+  expect(readLog('crash.log')).toContain(`after 1s. Last seen at ${new Date(lastSeenAt).toISOString()}.`)
   expect(reports[0]!.breadcrumbs.map(({ action }) => action)).toEqual(['rebuilt', 'previous_session_unclean'])
 })
 

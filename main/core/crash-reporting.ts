@@ -236,12 +236,11 @@ function takeOver(previous: Partial<SessionMarker>): void {
   addCrashBreadcrumb('app', 'previous_session_unclean', `last=${trail.at(-1)?.action ?? 'unknown'}`)
   const { startedAt: from = 0, lastSeenAt: to = 0 } = previous
   const seconds = Math.max(1, Math.round((to - from) / 1000))
-  sendReport(
-    'previous-session-unclean-exit',
-    new Error(`Previous Vellumate session ended unexpectedly after ${seconds}s.`),
-    { fatal: true, process: 'desktop-main' },
-    to,
-  )
+  const scope = 'previous-session-unclean-exit'
+  const error = new Error(`Previous Vellumate session ended unexpectedly after ${seconds}s.`)
+  // What was killed, or crashed outside of our code, could leave no line itself.
+  quietly(() => appendToLog(scope, `${error.message} Last seen at ${new Date(to).toISOString()}.`))
+  sendReport(scope, error, { fatal: true, process: 'desktop-main' }, to)
 }
 
 /** Finds out how the last run ended, and leaves word of this one. */
