@@ -324,12 +324,13 @@ export class X11Keyboard {
     const modifiers = await this.#modifiers()
     await this.#keys.findKeyboard()
     await this.#keyGoesBy()
-    const held = await this.#keys.watchDown(MODIFIERS.flatMap((place) => modifiers[place] ?? []))
+    const all = MODIFIERS.flatMap((place) => modifiers[place] ?? [])
+    const held = await this.#keys.watchDown(all)
     const isHeld = !this.#isFree
     this.#client.GrabServer()
     if (areTold) this.#mark(PASSED_ON_MARK)
     if (isHeld) void this.#grab(FROZEN)
-    this.#keys.up(held)
+    this.#keys.up(all)
     pressKeys(modifiers)
     this.#keys.down(held)
     if (isHeld) {
@@ -339,9 +340,9 @@ export class X11Keyboard {
       void this.#grab()
     }
     this.#client.UngrabServer()
-    // By the answer all is heard that the user let go of before.
+    // By the answer all is heard that the user did before.
     await this.#modifiers()
-    this.#keys.followFingers(held)
+    this.#keys.followFingers(all)
     this.#client.flush()
   }
 

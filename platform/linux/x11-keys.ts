@@ -91,17 +91,18 @@ export class X11Keys {
     )
 
   /** As before, and has the server tell what fingers do, also on keys that are lifted for a moment. */
-  async watchDown(codes: readonly number[]): Promise<number[]> {
+  watchDown(codes: readonly number[]): Promise<number[]> {
     this.#watch(['RawKeyPress', 'RawKeyRelease'])
-    const down = await this.areDown(codes)
-    if (down.length === 0) this.#watch([])
-    return down
+    return this.areDown(codes)
   }
 
-  /** Lets go of those that the user has let go of since. */
+  /** Puts the keys where the user's fingers have gone since. */
   followFingers(codes: readonly number[]): void {
-    this.up(codes.filter((code) => (this.#letGo.get(code) ?? 0) > 0))
-    if (codes.length > 0) this.#watch([])
+    if (!this.#devices) return
+    const letGo = new Map(this.#letGo)
+    this.up(codes.filter((code) => (letGo.get(code) ?? 0) > 0))
+    this.down(codes.filter((code) => (letGo.get(code) ?? 0) < 0))
+    this.#watch([])
   }
 
   #watch(mask: readonly string[]): void {
