@@ -170,6 +170,25 @@ it('shares collections with their members, and says nothing of secret ones', asy
   expect(a.library.getCollections().some(({ id }) => id === links.id)).toBe(true)
 })
 
+it('keeps a new collection and its clips when a change from just before it arrives late', async () => {
+  const a = device()
+  a.start()
+  await quiet()
+  const collection = a.library.createCollection('Travel')
+  const { id, hash } = a.library.upsertItem(textClip('a ticket'))
+  a.library.addToCollection(collection.id, id)
+  void a.on(() => a.memberships.pushMembership(collection.id, hash, 0))
+  await quiet()
+  // Another device writes its own while this one is about to: the listener tells of that first.
+  cloud.refuse = (_, path) => {
+    if (path.endsWith('keywrap')) cloud.apply([{ kind: 'merge', path: 'users/ann/collections/other', fields: {} }])
+    return null
+  }
+  await a.on(() => a.collections.pushCollectionConfig(collection))
+  await quiet()
+  expect(a.library.getManualMemberships()).toMatchObject([{ collectionId: collection.id, hash }])
+})
+
 it('seals names and texts in an encrypted account, and waits for the key', async () => {
   const [a, b] = [device(), device()]
   cloud.apply([{ kind: 'set', path: 'users/ann/e2e/keywrap', fields: { keyId: 'k1' } }])

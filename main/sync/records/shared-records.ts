@@ -63,6 +63,8 @@ interface Exchanged {
   userId: string
   known: Map<string, number>
   changes: Map<string, SharedChange>
+  /** Gone up from here for the first time: a snapshot from just before that can arrive after it, and lacks them. */
+  untold: Set<string>
 }
 
 /** What became of a change that was to go up. */
@@ -84,7 +86,12 @@ export function createSharedRecords<Item>(context: SyncContext, kind: SharedReco
   function exchangedWith(userId: string): Exchanged {
     if (exchanged?.userId === userId) return exchanged
     const { known, changes } = readSharedState(userId, name)
-    return (exchanged = { userId, known: new Map(Object.entries(known)), changes: new Map(Object.entries(changes)) })
+    return (exchanged = {
+      userId,
+      known: new Map(Object.entries(known)),
+      changes: new Map(Object.entries(changes)),
+      untold: new Set(),
+    })
   }
   const save = ({ userId, known, changes }: Exchanged) =>
     writeSharedState(userId, name, { known: Object.fromEntries(known), changes: Object.fromEntries(changes) })
@@ -123,14 +130,15 @@ export function createSharedRecords<Item>(context: SyncContext, kind: SharedReco
     { documents, changes: news, fromCache }: QuerySnapshot,
   ): Generator<void, boolean> {
     const state = exchangedWith(userId)
-    const { known, changes } = state
+    const { known, changes, untold } = state
     const here = kind.all()
     let isChanged = false
     const there = new Set(documents.map(({ id }) => id))
+    for (const id of there) untold.delete(id)
     // What is gone goes first, and then what is here takes its changes over: a new one may have a trigger that they had.
     const isHere = ({ document }: { document: CloudDocument }) => Number(here.has(document.id))
     // Without a connection a missing document means nothing.
-    for (const id of fromCache ? [] : [...known.keys()].filter((one) => !there.has(one))) {
+    for (const id of fromCache ? [] : [...known.keys()].filter((one) => !there.has(one) && !untold.has(one))) {
       yield
       if (!isCurrent()) return isChanged
       kind.remove(id)
@@ -167,7 +175,8 @@ export function createSharedRecords<Item>(context: SyncContext, kind: SharedReco
   /** Writes what still holds against the account as it is at that moment. */
   async function write(userId: string, group: readonly Change[], here: Map<string, Item>): Promise<void> {
     const { documents } = context.session.cloud!
-    const { known } = exchangedWith(userId)
+    const { known, untold } = exchangedWith(userId)
+    for (const [id] of group) if (!known.has(id)) untold.add(id)
     const pathOf = (id: string) => `users/${userId}/${name}/${id}`
     const removed = group.filter(([, { isRemoved }]) => isRemoved)
     const alsoDeleted = await Promise.all(removed.map(([id]) => kind.alsoDeleted?.(userId, id) ?? []))
