@@ -1,14 +1,14 @@
 import { leaveTypedAhead } from './choosing.ts'
 import { pressedLetter } from './pressed-letter.ts'
 
-/** Keys whose press this page has seen since it last had the focus. */
-const pressed = new Set<string>()
+/** Keys that went down since this page got the focus, each with its first press. */
+const pressed = new Map<string, KeyboardEvent>()
 
 /**
  * Whether a press comes from a key held down. When the release of an earlier press went to another window, the web view
  * takes the next press for a repeat.
  */
-export const isHeldDown = ({ repeat, code }: KeyboardEvent) => repeat && pressed.has(code)
+export const isHeldDown = (event: KeyboardEvent) => event.repeat && pressed.get(event.code) !== event
 
 /** Whether the user has marked text, which Ctrl+C then copies. */
 export const hasMarkedText = () => {
@@ -36,8 +36,7 @@ function copyOnlyWords(event: ClipboardEvent) {
 /** Follows the keys of this page. To be called once, before anything else listens to them. */
 export function followKeys() {
   window.addEventListener('keydown', leaveTypedAhead, true)
-  // Once all listeners of a press have run: each asks whether the key was down before.
-  window.addEventListener('keydown', ({ code }) => setTimeout(() => pressed.add(code)), true)
+  window.addEventListener('keydown', (event) => pressed.has(event.code) || pressed.set(event.code, event), true)
   window.addEventListener('keyup', ({ code }) => pressed.delete(code), true)
   window.addEventListener('blur', () => pressed.clear())
   window.addEventListener('copy', copyOnlyWords)

@@ -131,16 +131,20 @@ describe('keyboard alone', () => {
 
   test('a first press that the web view takes for a repeat counts, a key held down does not', async () => {
     const { page, core, close } = await openShelf()
-    const pressAgain = () =>
-      page.evaluate(() => {
+    const pressAgain = (isLast = false) =>
+      page.evaluate((isLast) => {
         const press = { key: 'Enter', code: 'Enter', repeat: true, bubbles: true, cancelable: true }
         document.body.dispatchEvent(new KeyboardEvent('keydown', press))
-      })
-    await pressAgain()
-    await expect.poll(() => core.callsOf('clipboard:paste')).toHaveLength(1)
+        if (isLast) window.dispatchEvent(new Event('blur'))
+      }, isLast)
+    // The shelf closes at once, and opens again for the second one.
+    for (const pastes of [1, 2]) {
+      await pressAgain(pastes === 1)
+      await expect.poll(() => core.callsOf('clipboard:paste')).toHaveLength(pastes)
+    }
     await pressAgain()
     await page.waitForTimeout(100)
-    expect(core.callsOf('clipboard:paste')).toHaveLength(1)
+    expect(core.callsOf('clipboard:paste')).toHaveLength(2)
     await close()
   })
 
