@@ -124,14 +124,15 @@ class HelperWindow {
     this.frame.get_window()?.move_resize(x, y, width, height)
   }
 
-  /** Remembers where the user works, for when this window gives the focus back. */
-  #rememberFocused(): void {
+  /** Remembers where the user works, for when this window gives the focus back. Returns the window it saw in front. */
+  #rememberFocused(): Gdk.Window | null {
     const active = Gdk.Screen.get_default()!.get_active_window()
     if (isNative(active)) this.#focusedBefore = null
-    if (!active || isNative(active) || active === this.frame.get_window()) return
+    if (!active || isNative(active) || active === this.frame.get_window()) return active
     // A dialog of this window is gone before the window is.
     const own = Gtk.Window.list_toplevels().find((one) => one.get_window() === active) as Gtk.Window | undefined
     if (own?.get_transient_for() !== this.frame) this.#focusedBefore = active
+    return active
   }
 
   /** The user goes to another program while this window stays. */
@@ -141,9 +142,8 @@ class HelperWindow {
     this.#rememberFocused()
     GLib.timeout_add(GLib.PRIORITY_DEFAULT, FOCUS_SETTLES_MS, () => {
       if (!windows.has(this.id) || !this.frame.get_visible()) return GLib.SOURCE_REMOVE
-      this.#rememberFocused()
-      // In between, window managers name this window, or none.
-      const active = Gdk.Screen.get_default()!.get_active_window()
+      // In between, window managers name this window, or none. Asked twice, they may name one that was not remembered.
+      const active = this.#rememberFocused()
       const isSettled = isNative(active) || (active !== null && active !== this.frame.get_window())
       return isSettled || this.frame.is_active ? GLib.SOURCE_REMOVE : GLib.SOURCE_CONTINUE
     })
