@@ -70,9 +70,10 @@ export async function getLinuxForegroundSource(tools: Tools): Promise<Foreground
 
   const front = await ask('xdotool', ['getactivewindow'])
   if (/^\d+$/.test(front)) {
+    // Of this very window: another may have come to the front, and a title would go with another program's name.
     const [pid, title] = await Promise.all([
-      ask('xdotool', ['getactivewindow', 'getwindowpid']),
-      ask('xdotool', ['getactivewindow', 'getwindowname']),
+      ask('xdotool', ['getwindowpid', front]),
+      ask('xdotool', ['getwindowname', front]),
     ])
     const key = [front, pid, title].join('|')
     const classes = async () => {

@@ -100,6 +100,16 @@ it('asks the window for its class where its process is in a sandbox', async () =
   })
 })
 
+it('tells of one window on Linux while the user goes to another', async () => {
+  let looks = 0
+  const run: Tools['run'] = async (_file, args) => {
+    const window = args[0] === 'getactivewindow' ? ++looks : args.at(-1)
+    return { ok: true, stdout: Buffer.from(args.includes('getwindowname') ? `Window ${window}` : String(window)) }
+  }
+  expect(await getForegroundSourceAsync(self, { platform: 'linux', run })).toMatchObject({ windowTitle: 'Window 1' })
+  expect(looks).toBe(1)
+})
+
 it('falls back to the window class on Linux', async () => {
   const { tools } = recorded('linux', null, 'WM_CLASS(STRING) = "navigator", "Firefox"\n')
   expect(await getForegroundSourceAsync(self, tools)).toMatchObject({ appName: 'Firefox', appPath: null })
