@@ -110,7 +110,8 @@ export async function startTestDisplay({ bus = false, size = '1440x900' } = {}):
       return desktop
     },
     async openTextField() {
-      const program = open('gjs', '-c', TEXT_FIELD)
+      // Without a language, `print` has no letters but Latin ones.
+      const program = open('env', 'LC_ALL=C.UTF-8', 'gjs', '-c', TEXT_FIELD)
       let last = ''
       program.stdout!.on('data', (text: Buffer) => (last = String(text).trim().split('\n').at(-1)!))
       // Its first line says that it has the focus.
