@@ -4,7 +4,8 @@ export class TimeLimitError extends Error {}
 export async function withinLimit<Answer>(work: Promise<Answer>, ms: number): Promise<Answer> {
   let timer: NodeJS.Timeout | undefined
   const late = new Promise<never>((_, reject) => {
-    timer = setTimeout(() => reject(new TimeLimitError(`no answer within ${ms} ms`)), ms)
+    // An answer that came while this process itself was busy is heard only after the timers: it counts.
+    timer = setTimeout(() => setImmediate(() => reject(new TimeLimitError(`no answer within ${ms} ms`))), ms)
   })
   try {
     return await Promise.race([work, late])
