@@ -7,7 +7,6 @@ import { isOnboarding, isSidebar, useAppStore } from '../store/app-store.ts'
 import { IconButton } from '../ui/button.tsx'
 import { Onboarding } from '../onboarding/wizard.tsx'
 import { classNames } from '../ui/class-names.ts'
-import { forgetTab } from '../ui/focus-origin.ts'
 import { CloseIcon, PauseIcon, SettingsIcon, SnippetIcon } from '../ui/icons.tsx'
 import { useLingering } from '../ui/presence.ts'
 import { shortcutLabel } from '../ui/shortcut-labels.ts'
@@ -164,7 +163,6 @@ function useOverlayVisibility() {
     const unsubscribe = overlay.onVisibility((visible) => {
       told = true
       setPreviewOpen(false)
-      forgetTab()
       setOverlayVisible(visible)
     })
     overlay.getVisible().then(

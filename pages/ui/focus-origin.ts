@@ -12,11 +12,6 @@ let byPointer = false
  */
 export const isFocusByPointer = () => byPointer
 
-/** A shelf that opens is for its selected clip, also when the web view gives the focus to a control by itself. */
-export function forgetTab() {
-  byPointer = true
-}
-
 export function followFocusOrigin(): () => void {
   const onPress = () => {
     byPointer = true

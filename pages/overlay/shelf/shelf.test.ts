@@ -343,16 +343,6 @@ test('names no shortcuts while the desktop lends none', async () => {
   await close()
 })
 
-test('opens for its clips, also when the web view gives a control the focus', async () => {
-  const { page, core, press, push, close } = await openShelf()
-  await press('Tab')
-  for (const isVisible of [false, true]) await push('overlay:visibility', isVisible)
-  await page.getByRole('button', { name: 'Snippets' }).focus()
-  await press('Enter')
-  await expect.poll(() => core.callsOf('clipboard:paste')).toEqual([[core.clips[0]!.id]])
-  await close()
-})
-
 test('opens on the last copy though a clip of a clock that goes ahead stands before it', async () => {
   const { push, selected, close } = await openShelf()
   await push('overlay:visibility', false)
