@@ -10,6 +10,8 @@ const limits = { testTimeout: 300_000, hookTimeout: 300_000, expect: { poll: { t
 
 export default defineConfig({
   test: {
+    // What a test's program writes down as it ends can come too late for the report.
+    onUnhandledError: ({ message }) => !String(message).endsWith('while "onUserConsoleLog" was pending'),
     projects: [
       {
         test: {
