@@ -1,4 +1,4 @@
-import { afterEach, describe, expect, test, vi } from 'vitest'
+import { describe, expect, test, vi } from 'vitest'
 import { DEFAULT_SETTINGS } from '../../../packages/shared/app-settings.ts'
 import { until } from '../../../test/until.ts'
 import { installBridgeHere, PageCore, type CoreOptions } from '../../../test/page-core.ts'
@@ -7,30 +7,22 @@ import { INITIAL_FIRST_ITEM_INDEX, isSidebar, useAppStore } from '../../store/ap
 import { selectedIdOf } from '../../store/selection.ts'
 import { createClipList } from './clipboard-data.ts'
 import { deleteWithUndo, flushPendingDelete } from './pending-delete.ts'
-import { clearResultCache } from './result-cache.ts'
 import { waitForShelf } from './shelf-view.ts'
+import { endListAfterEach } from './started-list.ts'
 
 const store = useAppStore
-const fresh = store.getInitialState()
 const selectedId = () => selectedIdOf(store.getState())
 const ids = () => store.getState().items.map((item) => item.id)
 const clipIds = (from: number, to: number) => Array.from({ length: to - from }, (_, place) => `clip-${from + place}`)
 
-let stop = () => {}
-afterEach(() => {
-  flushPendingDelete()
-  stop()
-  vi.useRealTimers()
-  store.setState(fresh, true)
-  clearResultCache()
-})
+const endAfterTest = endListAfterEach()
 
 async function startList(options: CoreOptions = {}) {
   const core = new PageCore({ clips: sampleClips(600), ...options })
   const push = installBridgeHere(core)
   const list = createClipList()
   store.setState({ isOverlayVisible: true })
-  stop = list.start()
+  endAfterTest(list.start())
   const settled = () => until(() => expect(store.getState().isLoading).toBe(false))
   await settled()
   return { core, push, list, settled }

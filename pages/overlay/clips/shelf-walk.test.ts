@@ -1,9 +1,9 @@
-import { afterEach, expect, test, vi } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { createClipList } from './clipboard-data.ts'
 import { duplicateClip } from './clip-commands.ts'
-import { deleteWithUndo, flushPendingDelete, isPendingDelete, undoDelete } from './pending-delete.ts'
-import { clearResultCache } from './result-cache.ts'
+import { deleteWithUndo, isPendingDelete, undoDelete } from './pending-delete.ts'
 import { currentView, isViewShown } from './shelf-view.ts'
+import { endListAfterEach } from './started-list.ts'
 import { useAppStore } from '../../store/app-store.ts'
 import { afterClick, clipsToUse } from '../../store/selection.ts'
 import { libraryFolder, textClip } from '../../../test/library-fixture.ts'
@@ -17,15 +17,7 @@ const WAY_MS = 15
 const WORDS = ['ash', 'birch', 'cedar', 'elm']
 
 const store = useAppStore
-const fresh = store.getInitialState()
-let stop = () => {}
-afterEach(() => {
-  flushPendingDelete()
-  stop()
-  vi.useRealTimers()
-  store.setState(fresh, true)
-  clearResultCache()
-})
+const endAfterTest = endListAfterEach()
 
 /** The shelf's list before a real library, whose answers and news take their time. */
 async function startShelf(pause: (ms: number) => Promise<unknown>) {
@@ -65,10 +57,10 @@ async function startShelf(pause: (ms: number) => Promise<unknown>) {
   const list = createClipList()
   store.setState({ isOverlayVisible: true })
   const end = list.start()
-  stop = () => {
+  endAfterTest(() => {
     end()
     folder.remove()
-  }
+  })
   await pause(1000)
   return { library, list, copy, tell }
 }
