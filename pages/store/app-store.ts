@@ -5,7 +5,7 @@ import { SYSTEM_COLLECTIONS, type Collection } from '../../packages/shared/searc
 import { clipShelfRecency, insertNewestFirst } from '../../packages/shared/shelf-rules.ts'
 import type { OnboardingAnswers } from '../../packages/shared/vellumate-api.ts'
 import { PREVIEW_SAMPLE_ANSWERS } from './sample-answers.ts'
-import { selectedIdOf } from './selection.ts'
+import { afterLoss, selectedIdOf } from './selection.ts'
 
 /** Most clips held in the page; older and newer ones are fetched as the shelf scrolls. */
 export const MAX_WINDOW_ITEMS = 250
@@ -160,9 +160,6 @@ export const isSidebar = ({ settings }: AppStoreState) => (settings?.shelfLayout
 export const isOnboarding = ({ settings, onboardingPreview }: AppStoreState) =>
   onboardingPreview !== null || settings?.hasOnboarded === false
 
-const without = (ids: ReadonlySet<string>, id: string) =>
-  ids.has(id) ? new Set([...ids].filter((one) => one !== id)) : ids
-
 /** News of a single clip comes without its content, which the page may hold already. */
 const withKnownContent = (item: ClipboardListItem, known: ClipboardListItem): ClipboardListItem =>
   item.content === '' && item.type !== 'image' ? { ...item, content: known.content } : item
@@ -197,7 +194,7 @@ export const useAppStore = create<AppStoreState>()((set) => ({
       const items = state.items.filter((item) => item.id !== id)
       return {
         items: items.length < state.items.length ? items : state.items,
-        selectedIds: without(state.selectedIds, id),
+        ...afterLoss(state, (one) => one !== id),
       }
     }),
 
@@ -206,7 +203,7 @@ export const useAppStore = create<AppStoreState>()((set) => ({
   setChosenId: (chosenId) =>
     set(({ selectedIds }) => ({
       chosenId,
-      selectedIds: chosenId && selectedIds.size === 1 && !selectedIds.has(chosenId) ? new Set() : selectedIds,
+      selectedIds: selectedIds.size === 1 && !(chosenId && selectedIds.has(chosenId)) ? new Set() : selectedIds,
     })),
   setSelectedCollectionId: (selectedCollectionId) => set({ selectedCollectionId }),
   setSearchQuery: (searchQuery) => set({ searchQuery }),

@@ -28,6 +28,15 @@ export function clipsToUse(state: AppStoreState): string[] {
   return selected && !isCaptureGhost(selected) ? [selected.id] : []
 }
 
+type Selection = Pick<AppStoreState, 'chosenId' | 'selectedIds'>
+
+/** What is chosen and marked once clips have left the list: no action may take what is out of sight. */
+export function afterLoss({ chosenId, selectedIds }: Selection, isListed: (id: string) => boolean): Selection {
+  const left = [...selectedIds].filter(isListed)
+  if (left.length === selectedIds.size) return { chosenId, selectedIds }
+  return { chosenId: left.at(-1) ?? chosenId, selectedIds: new Set(left) }
+}
+
 /** The keys held with a click. */
 export interface SelectFlags {
   /** Ctrl or Cmd. */
@@ -37,11 +46,7 @@ export interface SelectFlags {
 }
 
 /** What is chosen and marked after a click on a card. */
-export function afterClick(
-  state: AppStoreState,
-  id: string,
-  { multi, range }: SelectFlags,
-): Pick<AppStoreState, 'chosenId' | 'selectedIds'> {
+export function afterClick(state: AppStoreState, id: string, { multi, range }: SelectFlags): Selection {
   const { items, selectedIds } = state
   if (range) {
     const from = selectedIdOf(state) ?? items[0]?.id ?? id

@@ -83,6 +83,24 @@ test('a refresh leaves the user where they have scrolled to', async () => {
   expect(ids()).toEqual(clipIds(0, 150))
 })
 
+test('marks go with what leaves the list, so that no action takes clips out of sight', async () => {
+  const { core, push, list, settled } = await startList()
+  const marks = () => [...store.getState().selectedIds]
+  for (let page = 0; page < 5; page++) await list.loadMore()
+  store.setState({ selectedIds: new Set(['clip-1', 'clip-299']) })
+  push('clipboard:deleted', ['clip-2'])
+  expect(marks()).toEqual(['clip-1', 'clip-299'])
+
+  store.setState({ selectedIds: new Set(['clip-60', 'clip-70', 'clip-80']), chosenId: 'clip-80' })
+  core.clips = core.clips.filter(({ id }) => id !== 'clip-80')
+  push('collections:updated')
+  await settled()
+  expect([marks(), selectedId()]).toEqual([['clip-60', 'clip-70'], 'clip-70'])
+
+  store.getState().setSelectedCollectionId('pinned')
+  expect(marks()).toEqual([])
+})
+
 describe('paging', () => {
   test('slides a window of 250 clips down the results and back without losing one', async () => {
     const { list } = await startList()

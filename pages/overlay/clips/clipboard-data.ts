@@ -9,6 +9,7 @@ import { useClipProgressStore, useFileProgressStore } from '../../store/progress
 import { CAPTURE_GHOST_ID, makeCaptureGhost } from '../../store/capture-placeholder.ts'
 import { appendWindowPage, prependWindowPage } from './clip-window.ts'
 import { isPendingDelete, keepIfCopiedAnew, listenToDeletes } from './pending-delete.ts'
+import { afterLoss } from '../../store/selection.ts'
 import { cacheSet, clearResultCache, resultCache } from './result-cache.ts'
 import { currentView, isUnfiltered, isViewShown, type ShelfView } from './shelf-view.ts'
 
@@ -53,8 +54,14 @@ export function createClipList() {
     if (!isViewShown(store.getState()) && view.filters.query.trim() !== '') store.getState().setChosenId(null)
     firstPages++
     moveTo(0, page.length, INITIAL_FIRST_ITEM_INDEX)
-    store.getState().setItems(shown(page), page.length >= PAGE_SIZE)
-    store.setState({ shownView: view.signature, loadError: null })
+    const items = shown(page)
+    store.getState().setItems(items, page.length >= PAGE_SIZE)
+    const listed = new Set(items.map((item) => item.id))
+    store.setState((state) => ({
+      shownView: view.signature,
+      loadError: null,
+      ...afterLoss(state, (id) => listed.has(id)),
+    }))
   }
 
   async function refresh() {
@@ -63,7 +70,7 @@ export function createClipList() {
     // Whoever has scrolled on stays where they are.
     const limit = isViewShown(store.getState()) ? Math.max(PAGE_SIZE, store.getState().items.length) : PAGE_SIZE
     const cached = resultCache.get(cacheKey(view, 0))
-    if (cached) applyFirstPage(view, cached)
+    if (cached && !isViewShown(store.getState())) applyFirstPage(view, cached)
 
     const request = { id: ++searchRequestCounter, signature: view.signature }
     latest = request
@@ -88,6 +95,7 @@ export function createClipList() {
     const view = currentView()
     if (view.signature === seenSignature) return
     seenSignature = view.signature
+    store.setState({ selectedIds: new Set() })
     moveTo(0, 0, INITIAL_FIRST_ITEM_INDEX)
     clearTimeout(timer)
     timer = setTimeout(() => void refresh(), view.filters.query === '' ? 0 : SEARCH_PAUSE_MS)
@@ -153,7 +161,8 @@ export function createClipList() {
 
   /** Once closed, the shelf is at its newest clips again: without the search, but in the same tab. */
   function endVisit() {
-    store.setState({ searchQuery: '', chosenId: null, revealSensitive: false })
+    store.getState().setChosenId(null)
+    store.setState({ searchQuery: '', revealSensitive: false })
     if (windowStart === 0) return
     store.setState({ shownView: '' })
     void refresh()
@@ -232,8 +241,7 @@ export function createClipList() {
     const isWanted = requestId === latest?.id && view.signature === latest.signature
     if (!isWanted || windowStart > 0 || view.filters.query.trim() === '') return
     cacheSet(cacheKey(view, 0), items)
-    nextOffset = items.length
-    store.getState().setItems(shown(items), items.length >= PAGE_SIZE)
+    applyFirstPage(view, items)
   }
 
   async function loadCollections() {
