@@ -25,10 +25,19 @@ function pictureFormat(formats: readonly string[]): string | undefined {
   )
 }
 
-/** What is read of a changed clipboard at once, and gets a digest. */
+/** What is read of a changed clipboard at once. */
 export function formatsToRead(formats: readonly string[]): string[] {
   const picture = pictureFormat(formats)
   return formats.filter(
     (format) => format === 'text/plain' || format === 'text/html' || FILE_LISTS.includes(format) || format === picture,
   )
+}
+
+/** Whether an owner that names these formats has handed out a file list and a picture if it has one, else a text. */
+export function isHandedOut(formats: readonly string[], given: readonly string[]): boolean {
+  const wanted = formatsToRead(formats)
+  const isThere = (kind: readonly string[]) => kind.length === 0 || kind.some((format) => given.includes(format))
+  const lists = wanted.filter((format) => FILE_LISTS.includes(format))
+  const pictures = wanted.filter((format) => !format.startsWith('text/') && !lists.includes(format))
+  return isThere(lists) && isThere(pictures) && isThere(wanted)
 }

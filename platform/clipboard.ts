@@ -1,18 +1,15 @@
 import type { EventSource } from './events.ts'
 
 /**
- * One state of the clipboard. Names and digests are there at once; contents only for the formats given to `load`,
- * everything else reads as empty.
+ * One state of the clipboard. Names are there at once; contents only for the formats given to `load`, everything else
+ * reads as empty.
  */
 export interface ClipboardSnapshot {
   readonly serial: number
   /** In the owner's order and spelling; the many names of plain text are one "text/plain". */
   readonly formats: readonly string[]
-  /**
-   * Length and SHA-1 (hex) of text, HTML, file lists and one picture format. None for everything else: a program offers
-   * its picture in a dozen formats, and reading them all would hold it up.
-   */
-  digest(format: string): { length: number; sha1: string } | undefined
+  /** False while the owner has yet to hand out something that it names, as a busy program does. */
+  readonly isWhole: boolean
   text(): string
   html(): string
   bytes(format: string): Buffer
@@ -29,10 +26,10 @@ export interface ClipboardFlavours {
 }
 
 export interface Clipboard extends EventSource<{ changed: [serial: number] }> {
-  /** Grows with each change of the clipboard, our own writes included. Null where the system counts none. */
-  readonly serial: number | null
-  /** The serial that the last write gave it; a higher one is another program's copy. Null where none is counted. */
-  readonly writtenSerial: number | null
+  /** Grows with each change of the clipboard, our own writes included. */
+  readonly serial: number
+  /** The serial that the last write gave it; a higher one is another program's copy. */
+  readonly writtenSerial: number
   /** Some programs take a minute to hand out a picture: resolves when a snapshot can be had at once. */
   readAhead?(): Promise<void>
   /**
@@ -46,7 +43,7 @@ export interface Clipboard extends EventSource<{ changed: [serial: number] }> {
    */
   load(snapshot: ClipboardSnapshot, formats: readonly string[]): Promise<boolean>
   /** Replaces everything. Resolves with the new serial when a read would see it; rejects when nothing was written. */
-  write(flavours: ClipboardFlavours): Promise<number | null>
+  write(flavours: ClipboardFlavours): Promise<number>
   /**
    * Offers the text that was written last also as the selected text, where the system tells the two apart. Whether it was
    * a text and nothing else, such as a file with its name.

@@ -129,7 +129,7 @@ describe.each(worlds)('the desktop %s', (_name, begin) => {
     const snapshot = await loadAll()
     expect(snapshot.formats).toContain('text/plain')
     expect(snapshot.text()).toBe('gr\u00fc\u00dfe')
-    expect(snapshot.digest('text/plain')).toEqual({ length: 7, sha1: 'cd56cb0ac45690731afed77ff66655dfdf8576da' })
+    expect(snapshot.isWhole).toBe(true)
     expect(snapshot.serial).toBe(desktop.clipboard.serial)
 
     await world.copy('next')
@@ -149,7 +149,7 @@ describe.each(worlds)('the desktop %s', (_name, begin) => {
     const picture = await loadAll()
     expect(picture.formats).toEqual(['image/png'])
     expect(picture.bytes('image/png')).toEqual(image)
-    expect([picture.text(), picture.digest('image/png')?.length]).toEqual(['', 20])
+    expect(picture.text()).toBe('')
 
     const svg = Buffer.from('<svg/>')
     await desktop.clipboard.write({ text: '<svg/>', raw: { 'image/svg+xml': svg } })

@@ -16,7 +16,6 @@ import { UNKNOWN_SOURCE } from './sources/foreground-record.ts'
 import { DEFAULT_IGNORE_SETTINGS, shouldIgnoreCopy, type IgnoreSettings } from './ignore-rules.ts'
 import { hydratePendingImages } from './pending-images.ts'
 import { sweepClearCopies } from './clipboard/sweep-clear-copies.ts'
-import { isRecentlySyncedDupKey, markSyncedDupKey } from './synced-pictures.ts'
 import { until } from '../../test/until.ts'
 
 // The servers of these tests stand on this computer, where no copied page may send the program.
@@ -291,18 +290,6 @@ it('removes pictures in the clear that no clip lists, after a day', async () => 
   expect(await sweepClearCopies(database)).toBe(0)
   expect(await sweepClearCopies(database, Date.now() + 25 * 60 * 60_000)).toBe(1)
   expect([kept, trashed, unlisted].map((path) => existsSync(path!))).toEqual([true, true, false])
-})
-
-it('knows pictures from other devices for two minutes, by their look', () => {
-  const now = Date.now()
-  const key = 'dhash:00000000ffffffff'
-  markSyncedDupKey(key, { now, at: now - 60_000 })
-  expect(isRecentlySyncedDupKey('dhash:00000007ffffffff', now)).toBe(true)
-  expect(isRecentlySyncedDupKey('dhash:0000000fffffffff', now)).toBe(false)
-  expect(isRecentlySyncedDupKey(key, now + 60_001)).toBe(false)
-  markSyncedDupKey(key, { now, fromOwnDevice: true })
-  markSyncedDupKey(key, { now, at: now - 120_001 })
-  expect(isRecentlySyncedDupKey(key, now)).toBe(false)
 })
 
 describe('the ignore rules', () => {

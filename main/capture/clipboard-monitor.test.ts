@@ -16,7 +16,6 @@ import { ClipboardMonitor } from './clipboard-monitor.ts'
 import type { ForegroundSource } from './sources/foreground-source.ts'
 import { SharedClipboard } from './clipboard/shared-clipboard.ts'
 import { rememberClipId } from './clipboard/last-clipboard.ts'
-import { markSyncedDupKey } from './synced-pictures.ts'
 import { type WritableClip, writeToClipboard } from './clipboard/write-clipboard.ts'
 
 const { fetchPublic } = vi.hoisted(() => ({ fetchPublic: vi.fn() }))
@@ -114,8 +113,7 @@ describe('a running monitor', () => {
     await until(() => expect(stored()).toEqual(texts.toReversed()))
   })
 
-  it('polls where the system counts no changes, and stops when told', async () => {
-    desktop.clipboard.countsChanges = false
+  it('stops when told', async () => {
     monitor.start()
     desktop.clipboard.copy({ text: 'a' })
     await until(() => expect(stored()).toEqual(['a']))
@@ -516,7 +514,10 @@ describe('what is no new copy', () => {
     expect(stored()).toEqual(['deleted', 'other'])
   })
 
-  it('is a picture that came from another device', async () => {
+  it.each([
+    [90_000, 0],
+    [150_000, 1],
+  ])('is a picture that was copied on another device %d ms ago: %d new', async (age, expected) => {
     const noise = await sharp({
       create: {
         width: 64,
@@ -530,15 +531,14 @@ describe('what is no new copy', () => {
       .toBuffer()
     desktop.clipboard.copy({ image: noise })
     const clip = (await clipboard.read())!
-    const at = Date.now() - 90_000
+    const at = Date.now() - age
     const metadata = { ...clip.metadata, deviceId: 'phone' }
     await database.receiveClip({ ...clip, metadata, hash: 'there', createdAt: at, updatedAt: at })
-    markSyncedDupKey(clip.metadata.dupKey, { at })
     desktop.clipboard.copy({ image: await sharp(noise).png({ compressionLevel: 1 }).toBuffer() })
     await monitor.captureNow()
-    expect(captured).toEqual([])
+    expect(captured).toHaveLength(expected)
     await monitor.keepCurrent()
-    expect(captured).toMatchObject([{ type: 'image', metadata: { width: 64 } }])
+    expect(captured[0]).toMatchObject({ type: 'image', metadata: { width: 64 } })
     expect(existsSync(captured[0]!.metadata.imagePath!)).toBe(true)
   })
 

@@ -23,7 +23,6 @@ import {
   type Lookups,
   type StoredCapture,
 } from './capture-enrichment.ts'
-import { computePollSignature } from './clipboard/clipboard-signature.ts'
 import { ClipboardWatch, POLL_MS } from './clipboard-watch.ts'
 import { analyseText, describeCopy, isSensitiveCopy } from './describe-copy.ts'
 import { captureFileFromDisk } from './file-from-disk.ts'
@@ -172,7 +171,7 @@ export class ClipboardMonitor {
   /** Reads the clipboard at once, even when it looks unchanged. */
   captureNow(): Promise<void> {
     return this.#clipboard.runExclusively(async () => {
-      this.#clipboard.seen.forgetSignature()
+      this.#clipboard.seen.lastSerial = null
       await this.#watch.look()
     })
   }
@@ -183,7 +182,7 @@ export class ClipboardMonitor {
       let outcome: Outcome = 'failed'
       for (let attempt = 0; attempt < MAX_ATTEMPTS && /^(?:changed|failed)$/.test(outcome); attempt++) {
         if (attempt > 0) await wait(POLL_MS)
-        this.#clipboard.seen.forgetSignature()
+        this.#clipboard.seen.lastSerial = null
         outcome = await this.#watch.look({ isKeep: true })
       }
       return outcome === 'store' ? { ok: true } : { ok: false, error: NOT_KEPT[outcome] ?? NOT_READ }
@@ -236,31 +235,27 @@ export class ClipboardMonitor {
   /** Looks at the clipboard once. What could not be read or stored is tried again at the next looks. */
   async #look(isKeep: boolean): Promise<Outcome> {
     if (this.#watch.isOver) return 'changed'
-    const { seen, port, tools } = this.#clipboard
+    const { seen, port } = this.#clipboard
     const { tell } = this.#context
     const isPaused = isCapturePaused(this.#rules.capturePausedUntil)
-    if (!isKeep && (isPaused || seen.unread?.serial === port.serial)) return this.#passOver(isPaused)
-    if (port.serial !== null && port.serial === seen.lastSerial) return 'known'
+    if (!isKeep && (isPaused || seen.unreadSerial === port.serial)) return this.#passOver(isPaused)
+    if (port.serial === seen.lastSerial) return 'known'
 
     const noticedAt = Date.now()
-    if (port.serial !== null) void this.#whereCopied(port.serial)
+    void this.#whereCopied(port.serial)
     const snapshot = await withinLimit(port.snapshot(isKeep ? null : seen.lastSerial), SNAPSHOT_MS)
-    const signature = computePollSignature(snapshot, tools.platform, seen.imageFingerprintCache, noticedAt)
-    if (port.serial === null && signature && signature.sig === seen.lastPollSig) return 'known'
-
     const isSame = snapshot.serial === this.#attempts.serial
     this.#attempts = { serial: snapshot.serial, count: isSame ? this.#attempts.count + 1 : 1 }
     let isDone = this.#attempts.count >= MAX_ATTEMPTS
     tell('onCaptureStart')
     try {
-      const outcome = await this.#capture({ snapshot, rest: signature?.rest ?? '', noticedAt }, isKeep)
-      // Without a signature, its owner has yet to hand out something that it names.
-      if (signature && outcome !== 'changed') isDone = true
+      const outcome = await this.#capture({ snapshot, noticedAt }, isKeep)
+      if (snapshot.isWhole && outcome !== 'changed') isDone = true
       if (NO_CLIP.has(outcome)) tell('onNotKept')
       return outcome
     } finally {
       if (isDone) {
-        seen.rememberPoll(signature, snapshot.serial)
+        seen.lastSerial = snapshot.serial
         this.#attempts.count = 0
       }
       tell('onCaptureSettled')
@@ -271,9 +266,9 @@ export class ClipboardMonitor {
   async #passOver(isPaused: boolean): Promise<Outcome> {
     const { seen, port } = this.#clipboard
     if (!isPaused) await this.#clipboard.takeNote()
-    else if (port.serial === null || ![seen.unread?.serial, seen.lastSighting?.serial].includes(port.serial)) {
+    else if (![seen.unreadSerial, seen.lastSighting?.serial].includes(port.serial)) {
       seen.rememberUnread(port.serial)
-      if (port.serial !== null) void this.#whereCopied(port.serial)
+      void this.#whereCopied(port.serial)
       this.#context.tell('onNotKept')
     }
     return 'unwanted'

@@ -72,6 +72,6 @@ export class ClipboardWatch<Outcome> {
       last = seen.lastSerial
       await this.#clipboard.runExclusively(() => this.look())
       // Copies that were replaced before they were looked at come one after another.
-    } while (port.serial !== null && last !== seen.lastSerial && seen.lastSerial !== port.serial)
+    } while (last !== seen.lastSerial && seen.lastSerial !== port.serial)
   }
 }

@@ -1,27 +1,24 @@
 /** Why something on the clipboard is no new copy of the user's: all reasons, in the order in which they are looked for. */
 import type { CapturedClip } from '../../packages/shared/clip.ts'
-import { shouldSkipNearDuplicateCapture } from '../../packages/shared/image-identity.ts'
+import { clipShelfRecency } from '../../packages/shared/shelf-rules.ts'
+import { isUnproven } from '../../packages/shared/unproven-clips.ts'
 import type { ClipboardSnapshot } from '../../platform/clipboard.ts'
-import { contentHash } from '../core/content-hash.ts'
 import { getDeviceId } from '../core/device-identity.ts'
 import { ifQuick } from '../core/time-limit.ts'
 import type { ClipboardDatabase } from '../library/clipboard-database.ts'
-import { clipIdentityHash } from './clipboard/clipboard-signature.ts'
-import { findClipOf, findLeftOver, hashOfRest, type LeftOver } from './clipboard/last-clipboard.ts'
-import type { SeenClipboard } from './clipboard/seen-clipboard.ts'
+import { findClipOf, findLeftOver, type LeftOver } from './clipboard/last-clipboard.ts'
 import type { SharedClipboard } from './clipboard/shared-clipboard.ts'
-import { isRecentlySyncedDupKey } from './synced-pictures.ts'
 
 /** A clipboard manager that takes over what another program copied, or we have written, does so at once. */
 const TAKE_OVER_MS = 1000
+/** A picture copied on another device may reach this clipboard too, by other means than ours, within this time. */
+const SYNCED_PICTURE_MS = 120_000
 
 export type HashedClip = CapturedClip & { hash: string }
 
 /** One state of the clipboard, as it was noticed. */
 export interface Sight {
   snapshot: ClipboardSnapshot
-  /** Its signature without the picture part. */
-  rest: string
   /** Epoch ms: reading a large clip takes a while. */
   noticedAt: number
 }
@@ -43,23 +40,13 @@ export async function whyNoNewCopy(
   library: ClipboardDatabase,
 ): Promise<NoNewCopy | null> {
   const { seen } = clipboard
-  if ((await isLastClip(clip, sight, seen)) && !(await isCopiedAnew(clip, sight, clipboard, library)))
+  const { formats, serial } = sight.snapshot
+  const isLastClip = seen.isRestOfLastClip(clip, serial) || (await seen.wasClip(clip))
+  if (isLastClip && !(await isCopiedAnew(clip, sight, clipboard, library)))
     return { why: 'repeat', clipId: seen.isLastClipThere ? null : findClipOf(library, clip) }
-  const leftOver = findLeftOver(library, clip, { formats: sight.snapshot.formats, isFirstLook: seen.isFirstLook })
+  const leftOver = findLeftOver(library, clip, { formats, isFirstLook: seen.isFirstLook })
   if (leftOver) return { why: 'left over', ...leftOver }
   return (await isSyncedPicture(clip, library)) ? { why: 'synced' } : null
-}
-
-async function isLastClip(clip: HashedClip, { snapshot, rest }: Sight, seen: SeenClipboard): Promise<boolean> {
-  // Its program has ended, and the desktop goes on offering a part of it, mostly its text alone.
-  if (seen.wasEmptiedBefore(snapshot.serial) && hashOfRest(clip) === seen.lastRestHash) return true
-  const isOther = clip.type === 'image' && !(await seen.wasPicture(clip))
-  return shouldSkipNearDuplicateCapture(
-    isOther ? contentHash(clip) : clipIdentityHash(clip),
-    seen.lastHash,
-    rest,
-    seen.lastPollRest,
-  )
 }
 
 /**
@@ -89,8 +76,9 @@ async function isCopiedAnew(
 }
 
 async function isSyncedPicture(clip: CapturedClip, library: ClipboardDatabase): Promise<boolean> {
-  if (clip.type !== 'image' || !isRecentlySyncedDupKey(clipIdentityHash(clip))) return false
+  if (clip.type !== 'image') return false
   const metadata = { ...clip.metadata, deviceId: getDeviceId() }
-  const copy = { content: clip.content, metadata, createdAt: Date.now(), remote: true }
-  return (await library.findSamePicture(copy)) !== null
+  const id = await library.findSamePicture({ content: clip.content, metadata, remote: true })
+  const same = id && library.getItem(id)
+  return !!same && !isUnproven(same.hash) && Date.now() - clipShelfRecency(same) <= SYNCED_PICTURE_MS
 }

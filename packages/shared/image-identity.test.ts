@@ -8,7 +8,6 @@ import {
   normalizeCopyCount,
   parseImageDhash,
   sampleLuma9x8,
-  shouldSkipNearDuplicateCapture,
 } from './image-identity.ts'
 
 const ZERO = formatImageDhash(0n)
@@ -55,27 +54,6 @@ test('a recapture is fresh for 800 ms and never from the future', () => {
     false,
     false,
   ])
-})
-
-describe('skipping what the clipboard already held', () => {
-  const near = formatImageDhash(1n)
-  const soon = { now: 1000, lastSeenAt: 500, exactAlwaysSkips: false }
-  const late = { now: 5000, lastSeenAt: 500, exactAlwaysSkips: false }
-  test.each<[string, Parameters<typeof shouldSkipNearDuplicateCapture>, boolean]>([
-    ['no identity', ['', '', 'r', 'r'], false],
-    ['the same state', ['h', 'h', 'r', 'x'], true],
-    ['a near picture and the same rest', [near, ZERO, 'r', 'r'], true],
-    ['a near picture and another rest', [near, ZERO, 'r', 'x'], false],
-    ['the same text, whenever', ['h', 'h', 'r', 'x', late], true],
-    ['other text', ['h', 'g', 'r', 'r', soon], false],
-    ['the same picture at once', [ZERO, ZERO, 'r', 'x', soon], true],
-    ['the same picture copied again later', [ZERO, ZERO, 'r', 'r', late], false],
-    ["the program's own picture, whenever", [ZERO, ZERO, 'r', 'x', { ...late, exactAlwaysSkips: true }], true],
-    ['a near picture at once with the same rest', [near, ZERO, 'r', 'r', soon], true],
-    ['a near picture at once with another rest', [near, ZERO, 'r', 'x', soon], false],
-  ])('%s', (_, input, skips) => {
-    expect(shouldSkipNearDuplicateCapture(...input)).toBe(skips)
-  })
 })
 
 test('copy counts are whole numbers of at least 1, whatever was stored', () => {

@@ -47,39 +47,6 @@ export function isFreshImageRecapture(
   return Number.isFinite(existingCreatedAt) && Number.isFinite(now) && age >= 0 && age <= windowMs
 }
 
-interface CaptureTiming {
-  now: number
-  /** When the last identity was seen, epoch ms. */
-  lastSeenAt: number
-  windowMs?: number
-  /** The last identity came from the program's own clipboard write. */
-  exactAlwaysSkips: boolean
-}
-
-/**
- * Whether the clipboard still holds the copy that was seen last.
- * `rest` and `lastRest` are the poll signatures without their image part: near-equal pictures count
- * as one copy only while nothing else on the clipboard has changed.
- */
-export function shouldSkipNearDuplicateCapture(
-  hash: string,
-  lastHash: string | null | undefined,
-  rest: string,
-  lastRest: string | null | undefined,
-  timing?: CaptureTiming,
-): boolean {
-  if (!hash) return false
-  const exact = hash === lastHash
-  const nearDuplicate = isNearDuplicateImageHash(hash, lastHash)
-  if (!timing) return exact || (nearDuplicate && rest === lastRest)
-
-  const isImageKey = parseImageDhash(hash) !== null
-  if (exact && (!isImageKey || timing.exactAlwaysSkips)) return true
-  if (!nearDuplicate) return false
-  if (!isFreshImageRecapture(timing.lastSeenAt, timing.now, timing.windowMs)) return false
-  return exact || rest === lastRest
-}
-
 /**
  * The brightness of 9 × 8 pixels spread evenly over a picture of 32-bit BGRA pixels, row after row.
  * Nothing is averaged: callers shrink the picture to 9 × 8 first.

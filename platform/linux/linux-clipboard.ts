@@ -10,11 +10,10 @@ class LinuxSnapshot implements ClipboardSnapshot {
   constructor(
     readonly serial: number,
     readonly formats: readonly string[],
-    readonly digests: Readonly<Record<string, { length: number; sha1: string }>>,
+    readonly isWhole: boolean,
     readonly isLoaded: boolean,
   ) {}
 
-  digest = (format: string) => (Object.hasOwn(this.digests, format) ? this.digests[format] : undefined)
   bytes = (format: string) => this.#loaded.get(format) ?? Buffer.alloc(0)
   text = () => this.#decoded('text/plain')
   html = () => this.#decoded('text/html')
@@ -62,8 +61,8 @@ export class LinuxClipboard extends Emitter<{ changed: [serial: number] }> imple
 
   async snapshot(after?: number | null): Promise<ClipboardSnapshot> {
     const since = typeof after === 'number' ? [after - this.#before] : []
-    const { serial, formats, digests, contents } = await this.helper.ask('clipboard.snapshot', ...since)
-    const snapshot = new LinuxSnapshot(this.#before + serial, formats, digests, contents !== undefined)
+    const { serial, formats, isWhole, contents } = await this.helper.ask('clipboard.snapshot', ...since)
+    const snapshot = new LinuxSnapshot(this.#before + serial, formats, isWhole, contents !== undefined)
     for (const [format, bytes] of contents ?? []) snapshot.take(format, bytes)
     return snapshot
   }

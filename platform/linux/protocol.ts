@@ -88,7 +88,7 @@ export interface HelperOperations {
   'clipboard.snapshot'(after?: number): {
     serial: number
     formats: string[]
-    digests: Record<string, { length: number; sha1: string }>
+    isWhole: boolean
     contents?: [format: string, bytes: Uint8Array][]
   }
   /** In the order asked for; null when the clipboard has changed since. */

@@ -1,5 +1,4 @@
-import { createHash } from 'node:crypto'
-import { advertisedFormats, formatsToRead } from '../clipboard-formats.ts'
+import { advertisedFormats, isHandedOut } from '../clipboard-formats.ts'
 import type { Clipboard, ClipboardFlavours, ClipboardSnapshot } from '../clipboard.ts'
 import { Emitter } from '../events.ts'
 import type { Calls } from './calls.ts'
@@ -17,6 +16,7 @@ function contentsOf({ text, html, image, raw = {} }: ClipboardFlavours): Content
 
 class MemorySnapshot implements ClipboardSnapshot {
   readonly formats: readonly string[]
+  readonly isWhole: boolean
   /** It can be loaded though another copy has taken its place. */
   isKept = false
   #loaded: Contents = new Map()
@@ -26,12 +26,10 @@ class MemorySnapshot implements ClipboardSnapshot {
     readonly contents: Contents,
   ) {
     this.formats = advertisedFormats([...contents.keys()])
-  }
-
-  digest(format: string) {
-    const bytes = formatsToRead(this.formats).includes(format) ? this.contents.get(format) : undefined
-    if (!bytes?.length) return undefined
-    return { length: bytes.length, sha1: createHash('sha1').update(bytes).digest('hex') }
+    this.isWhole = isHandedOut(
+      this.formats,
+      this.formats.filter((format) => contents.get(format)?.length),
+    )
   }
 
   take(formats: readonly string[]): void {
@@ -44,10 +42,8 @@ class MemorySnapshot implements ClipboardSnapshot {
 }
 
 export class MemoryClipboard extends Emitter<{ changed: [serial: number] }> implements Clipboard {
-  /** Set to false to act like a system that doesn't count its changes: no serial, no event. */
-  countsChanges = true
-  writtenSerial: number | null = null
-  #serial = 0
+  serial = 0
+  writtenSerial = 0
   #contents: Contents = new Map()
   /** Other programs' copies that nobody had asked for yet. */
   #replaced: MemorySnapshot[] = []
@@ -56,21 +52,16 @@ export class MemoryClipboard extends Emitter<{ changed: [serial: number] }> impl
     super()
   }
 
-  get serial(): number | null {
-    return this.countsChanges ? this.#serial : null
-  }
-
   /** Another program copies something. An empty flavour stands for an owner that doesn't answer. */
   copy(flavours: ClipboardFlavours): void {
-    if (this.#serial !== this.writtenSerial) this.#replaced.push(this.#snapshot)
+    if (this.serial !== this.writtenSerial) this.#replaced.push(this.#snapshot)
     this.#contents = contentsOf(flavours)
-    this.#serial++
-    if (this.countsChanges) this.emit('changed', this.#serial)
+    this.emit('changed', ++this.serial)
   }
 
   /** What a program that pastes gets now. */
   get now(): { formats: string[]; text: string; html: string; bytes(format: string): Buffer } {
-    const snapshot = new MemorySnapshot(this.#serial, this.#contents)
+    const snapshot = new MemorySnapshot(this.serial, this.#contents)
     snapshot.take([...this.#contents.keys()])
     return {
       formats: [...snapshot.formats],
@@ -81,7 +72,7 @@ export class MemoryClipboard extends Emitter<{ changed: [serial: number] }> impl
   }
 
   get #snapshot() {
-    return new MemorySnapshot(this.#serial, this.#contents)
+    return new MemorySnapshot(this.serial, this.#contents)
   }
 
   snapshot(after?: number | null): Promise<ClipboardSnapshot> {
@@ -94,7 +85,7 @@ export class MemoryClipboard extends Emitter<{ changed: [serial: number] }> impl
 
   load(snapshot: ClipboardSnapshot, formats: readonly string[]): Promise<boolean> {
     return this.calls.run('clipboard.load', [snapshot, formats], () => {
-      if (snapshot.serial !== this.#serial && !(snapshot as MemorySnapshot).isKept) return false
+      if (snapshot.serial !== this.serial && !(snapshot as MemorySnapshot).isKept) return false
       ;(snapshot as MemorySnapshot).take(formats)
       return true
     })
@@ -109,7 +100,7 @@ export class MemoryClipboard extends Emitter<{ changed: [serial: number] }> impl
     })
   }
 
-  write(flavours: ClipboardFlavours): Promise<number | null> {
+  write(flavours: ClipboardFlavours): Promise<number> {
     return this.calls.run('clipboard.write', [flavours], () => {
       if (flavours.image?.length === 0) throw new Error('An empty picture cannot be written')
       this.copy(flavours)

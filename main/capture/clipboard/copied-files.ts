@@ -3,9 +3,15 @@ import { fileURLToPath } from 'node:url'
 import type { ClipboardSnapshot } from '../../../platform/clipboard.ts'
 import { computeClipHash } from '../../core/content-hash.ts'
 import type { Tools } from '../../core/processes.ts'
-import { FILE_LIST_FORMATS } from './clipboard-signature.ts'
 import type { SeenClipboard } from './seen-clipboard.ts'
 import { withinLimit } from '../../core/time-limit.ts'
+
+export const FILE_LIST_FORMATS = [
+  'text/uri-list',
+  'public.file-url',
+  'NSFilenamesPboardType',
+  'x-special/gnome-copied-files',
+]
 
 /** A file on a drive that has gone away may keep the system busy for minutes. */
 const EXISTS_LIMIT_MS = 1500

@@ -1,6 +1,7 @@
 import { looksLikeCode } from '../../../packages/shared/clip-kind.ts'
 import { cutText } from '../../../packages/shared/cut-text.ts'
 import type { CapturedClip } from '../../../packages/shared/clip.ts'
+import { parseImageExif } from '../../../packages/shared/image-exif.ts'
 import { formatsToRead } from '../../../platform/clipboard-formats.ts'
 import type { ClipboardSnapshot } from '../../../platform/clipboard.ts'
 import type { Tools } from '../../core/processes.ts'
@@ -13,14 +14,8 @@ import {
   tryReadNativeClipboardImage,
   tryReadSvgClipboardImage,
 } from './clipboard-images.ts'
-import {
-  FILE_LIST_FORMATS,
-  imageBufferCandidates,
-  offersPicture,
-  readClipboardImageExif,
-} from './clipboard-signature.ts'
 import type { SeenClipboard } from './seen-clipboard.ts'
-import { extractFilePaths } from './copied-files.ts'
+import { extractFilePaths, FILE_LIST_FORMATS } from './copied-files.ts'
 import { buildFileClipFromPaths, extractCompanionClipboardText } from '../files/file-clips.ts'
 import {
   extractStandaloneSvgFromHtml,
@@ -34,6 +29,35 @@ import { readMultipleImagesMac } from './pasteboard-pictures.ts'
 
 /** HTML beside a text is kept up to this size; more would weigh the library down for a little formatting. */
 const HTML_FLAVOR_MAX_BYTES = 300_000
+
+/** Pictures that these systems hand out though their owner names others. */
+const IMAGE_BUFFER_FORMATS: Partial<Record<NodeJS.Platform, readonly string[]>> = {
+  darwin: [
+    'public.png',
+    'public.tiff',
+    'public.jpeg',
+    'image/png',
+    'image/jpeg',
+    'image/tiff',
+    'com.compuserve.gif',
+    'org.webmproject.webp',
+    'public.heic',
+    'public.avif',
+  ],
+  win32: ['PNG', 'CF_DIB', 'JPEG', 'GIF', 'WEBP', 'HEIC', 'image/png', 'image/jpeg'],
+}
+
+const isImageFormat = (format: string): boolean =>
+  /image|png|tiff|jpeg|jpg|gif|webp|heic|avif|dib/i.test(format) && !/html/i.test(format)
+
+/** Every picture format worth reading, those of the owner first. */
+const imageBufferCandidates = (formats: readonly string[], platform: NodeJS.Platform): string[] => [
+  ...new Set([...formats.filter(isImageFormat), ...(IMAGE_BUFFER_FORMATS[platform] ?? [])]),
+]
+
+/** Whether the owner says that it offers a picture. */
+const offersPicture = (formats: readonly string[]): boolean =>
+  formats.some((format) => /image|png|tiff|jpe?g/i.test(format))
 
 const isSvgFormat = (format: string): boolean => /image\/svg/i.test(format)
 const isPixelFormat = (format: string): boolean => !isSvgFormat(format)
@@ -173,8 +197,10 @@ export async function readClipboard(
   const showsPicture = offersPicture(formats) && !isText
   const pictures = showsPicture ? imageBufferCandidates(formats, platform).filter(isPixelFormat) : []
   const picture = await tryReadNativeClipboardImage(pictures.map((format) => snapshot.bytes(format)))
-  if (picture && !shouldPreferRemoteHtmlImage(html, flavourText, picture))
-    return nativeImageToCaptured(picture, readClipboardImageExif(snapshot, platform))
+  if (picture && !shouldPreferRemoteHtmlImage(html, flavourText, picture)) {
+    const exif = pictures.map((format) => parseImageExif(snapshot.bytes(format)))
+    return nativeImageToCaptured(picture, exif.find(Boolean))
+  }
 
   const svgFormat = formats.find(isSvgFormat)
   const svg = svgFormat && (await tryReadSvgClipboardImage(snapshot.bytes(svgFormat)))

@@ -3,7 +3,6 @@ import type { Clipboard, ClipboardSnapshot } from '../../../platform/clipboard.t
 import { systemTools, type Tools } from '../../core/processes.ts'
 import { copiedPage } from '../sources/copied-page.ts'
 import { ClipboardLock } from './clipboard-lock.ts'
-import { computePollSignature } from './clipboard-signature.ts'
 import { formatsToLoad, readClipboard } from './read-clipboard.ts'
 import { SeenClipboard } from './seen-clipboard.ts'
 
@@ -32,8 +31,7 @@ export class SharedClipboard {
 
   /** Something may lie there that capture has yet to deal with. */
   get mayHoldNews(): boolean {
-    const { serial } = this.port
-    return serial === null || serial !== this.seen.lastSerial || this.seen.unread !== null
+    return this.port.serial !== this.seen.lastSerial || this.seen.unreadSerial !== null
   }
 
   /** Runs work that no poll and no other write may come between. Such work may be nested. */
@@ -71,19 +69,17 @@ export class SharedClipboard {
   takeNote(written?: WrittenClip): Promise<void> {
     return this.runExclusively(async () => {
       const { seen } = this
-      seen.forgetSignature()
+      seen.lastSerial = null
       const { clip, snapshot } = await this.#readNow().catch((error: Error) => {
         console.error('[clipboard] could not be read back:', error.message)
         return { clip: null, snapshot: undefined }
       })
-      if (written && snapshot && snapshot.serial > (this.port.writtenSerial ?? Infinity))
+      if (written && snapshot && snapshot.serial > this.port.writtenSerial)
         return seen.rememberLastClip(written, 'ours')
       const known = clip ?? written
       if (known) seen.rememberLastClip(known, written ? 'ours' : 'refused', snapshot)
       else if (snapshot) seen.rememberEmpty()
-      if (!snapshot) return
-      const signature = computePollSignature(snapshot, this.tools.platform, seen.imageFingerprintCache)
-      seen.rememberPoll(signature, snapshot.serial)
+      if (snapshot) seen.lastSerial = snapshot.serial
     })
   }
 }

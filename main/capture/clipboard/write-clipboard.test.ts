@@ -121,7 +121,7 @@ it('leaves to capture what the user copies right behind a write', async () => {
   clipboard.copy({ text: "the user's" })
   goOn()
   await writing
-  expect(shared.seen).toMatchObject({ lastHash: computeClipHash('text', 'ours'), lastSerial: null, lastPollSig: null })
+  expect(shared.seen).toMatchObject({ lastHash: computeClipHash('text', 'ours'), lastSerial: null })
 })
 
 describe('HTML and text together', () => {

@@ -13,7 +13,6 @@ import {
 } from '../../../packages/shared/live-handoff.ts'
 import { isUnproven } from '../../../packages/shared/unproven-clips.ts'
 import { clipShelfRecency } from '../../../packages/shared/shelf-rules.ts'
-import { clipIdentityHash } from '../../capture/clipboard/clipboard-signature.ts'
 import { writeToClipboard } from '../../capture/clipboard/write-clipboard.ts'
 import { computeClipHash } from '../../core/content-hash.ts'
 import { getDeviceId } from '../../core/device-identity.ts'
@@ -47,8 +46,7 @@ type Outcome = 'written' | 'there' | 'unwanted'
 const versionOf = ({ hash, metadata }: ClipboardItem) => hash + JSON.stringify([metadata.files, metadata.html])
 
 /** By which capture knows a clip that lies on the clipboard: files of another device have paths of this one there. */
-const hashThere = (clip: ClipboardItem) =>
-  clip.type === 'file' ? computeClipHash(clip.type, clip.content) : clipIdentityHash(clip)
+const hashThere = ({ type, content, hash }: ClipboardItem) => (type === 'file' ? computeClipHash(type, content) : hash)
 
 /** What is dated later than this was noted before this computer's clock was put back, and says nothing any more. */
 const unlessAhead = (at: number) => (at - Date.now() > HANDOFF_APPLY_WINDOW_MS ? 0 : at)
@@ -72,14 +70,13 @@ export function createRemoteCopies(deps: RemoteCopiesDeps) {
     versionOf(clip) === last.version && Date.now() - unlessAhead(last.at) < REPEAT_GUARD_MS
   const isWanted = () => getSettings().cloudSyncEnabled && getSettings().autoCopyRemoteClipboard
 
-  const hasUnseenCopy = () => clipboard.port.serial !== null && clipboard.port.serial !== clipboard.seen.lastSerial
+  const hasUnseenCopy = () => clipboard.port.serial !== clipboard.seen.lastSerial
 
   async function isOnClipboard(clip: ClipboardItem): Promise<boolean> {
-    const { port, seen } = clipboard
     // A copy of the user's that capture has yet to see must neither be lost nor be overwritten.
-    if (port.serial === null || hasUnseenCopy()) await monitor.captureNow()
-    if (!seen.isLastClipThere || hasUnseenCopy()) return false
-    return clip.type === 'image' ? seen.wasPicture(clip) : seen.lastHash === hashThere(clip)
+    if (hasUnseenCopy()) await monitor.captureNow()
+    if (!clipboard.seen.isLastClipThere || hasUnseenCopy()) return false
+    return clipboard.seen.wasClip({ ...clip, hash: hashThere(clip) })
   }
 
   /** What takes long, such as fetching files, goes first: the clipboard is asked again right before it is written. */
@@ -99,7 +96,7 @@ export function createRemoteCopies(deps: RemoteCopiesDeps) {
       if (!isThere && !isWantedYet) return 'unwanted'
       if (!isThere) {
         const { pasteWithoutFormatting: plainTextOnly } = getSettings()
-        const hash = clip.type === 'file' ? hashThere(clip) : clip.hash
+        const hash = hashThere(clip)
         echo = {
           ...createHandoffEcho({ eventId: '', hash }, Date.now(), GIVEN_BACK_MS),
           deletedAt: deps.library.getToldDeletion(hash),

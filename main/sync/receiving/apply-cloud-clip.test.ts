@@ -1,13 +1,9 @@
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import sharp from 'sharp'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { imageDupKeyFromDataUrl } from '../../capture/clipboard/clipboard-signature.ts'
-import { isRecentlySyncedDupKey } from '../../capture/synced-pictures.ts'
 import { type CloudFields, SERVER_TIME } from '../../cloud/cloud.ts'
 import { setPendingFlags } from '../../core/pending-operations.ts'
-import { pngDataUrl } from '../../core/pictures.ts'
 import { textClip } from '../../../test/library-fixture.ts'
 import { MemoryCloud } from '../../../test/memory-cloud.ts'
 import { putClip, syncingDevice } from '../../../test/syncing-device.ts'
@@ -145,19 +141,6 @@ it('takes a pin off in the end that another device takes off while this one stil
   await until(() => expect(cloud.fields(path)).toMatchObject({ isPinned: true }))
   cloud.apply([{ kind: 'merge', path, fields: { isPinned: false, deviceId: 'phone', syncedAt: SERVER_TIME } }])
   await until(() => expect(device.library.getItem(id)).toMatchObject({ isPinned: false }))
-})
-
-it('remembers a picture of another device, so that it is no new copy when it comes onto this clipboard too', async () => {
-  const noise = { type: 'gaussian', mean: 128, sigma: 60 } as const
-  const picture = sharp({ create: { width: 64, height: 64, channels: 3, background: '#000', noise } })
-  const asSent = await picture.png().toBuffer()
-  const encodedAnew = await sharp(asSent).png({ compressionLevel: 1 }).toBuffer()
-  const key = await imageDupKeyFromDataUrl(pngDataUrl(encodedAnew))
-  expect(isRecentlySyncedDupKey(key)).toBe(false)
-  await device.enable()
-  const now = Date.now()
-  putClip(cloud, 'photo', { type: 'image', content: pngDataUrl(asSent), createdAt: now, updatedAt: now })
-  await until(() => expect(isRecentlySyncedDupKey(key)).toBe(true))
 })
 
 it('takes no file of this computer for one that the account names', async () => {

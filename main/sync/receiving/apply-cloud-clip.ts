@@ -8,8 +8,6 @@ import {
 import { isLookAlikeKey } from '../../../packages/shared/image-identity.ts'
 import { HANDOFF_APPLY_WINDOW_MS } from '../../../packages/shared/live-handoff.ts'
 import { clipShelfRecency } from '../../../packages/shared/shelf-rules.ts'
-import { imageDupKeyFromDataUrl } from '../../capture/clipboard/clipboard-signature.ts'
-import { markSyncedDupKey } from '../../capture/synced-pictures.ts'
 import { LARGE_CONTENT_THRESHOLD } from '../../core/configuration.ts'
 import { forgetPendingFlags, getUnsentCopy, setUnsentCopy } from '../../core/pending-operations.ts'
 import { getBackupRestoredAt, isBackfillDone } from '../../core/sync-progress.ts'
@@ -23,19 +21,9 @@ import { deletedUpTo, type News, NO_NEWS } from '../which-change-wins.ts'
 
 /** A copy goes up by itself, once it is known where it came from. */
 const COPY_ON_ITS_WAY_MS = 10_000
-/** Put on this clipboard by other means, a picture that has just come is not another copy. */
-const SYNCED_PICTURE_MS = 120_000
 
 /** What the pages have yet to hear: "listed" when their lists may be out of date. */
 export type Applied = 'nothing' | 'told' | 'listed'
-
-async function rememberPicture(stored: ClipboardItem): Promise<void> {
-  const at = clipShelfRecency(stored)
-  if (Date.now() - at > SYNCED_PICTURE_MS) return
-  const { dupKey, thumbnail } = stored.metadata
-  markSyncedDupKey(dupKey, { at })
-  for (const picture of [stored.content, thumbnail]) markSyncedDupKey(await imageDupKeyFromDataUrl(picture), { at })
-}
 
 /**
  * A clip that is live here although the account says that it was deleted or erased is a newer copy: the account gets it,
@@ -152,10 +140,6 @@ export async function applyCloudClip(
   if (!stored) return isRevived ? 'listed' : 'nothing'
   if (stored.copyCount === clip.copyCount && !hasMoreHere(context, stored))
     context.historyUpload.noteReceived({ id: stored.id, hash: clip.hash })
-  if (clip.type === 'image' && !isOwn && !isUnproven(stored.hash))
-    void rememberPicture(stored).catch((error: Error) =>
-      console.warn('[sync] a picture from another device has no key:', error.message),
-    )
   const isRecent = (copiedAt: number) => Date.now() - copiedAt <= HANDOFF_APPLY_WINDOW_MS
   if (!isRecent(clipShelfRecency(stored)) || !isRecent(provenCopyTime(held.key, clip))) return 'listed'
   callbacks().remoteItem(stored)

@@ -2,7 +2,7 @@ import Gdk from 'gi://Gdk?version=3.0'
 import Gio from 'gi://Gio?version=2.0'
 import GLib from 'gi://GLib?version=2.0'
 import Gtk from 'gi://Gtk?version=3.0'
-import { advertisedFormats, formatsToRead } from '../../clipboard-formats.ts'
+import { advertisedFormats, formatsToRead, isHandedOut } from '../../clipboard-formats.ts'
 import type { HelperOperations } from '../protocol.ts'
 import type { Served } from '../wire.ts'
 import type { Kept } from './clipboard-keeper.ts'
@@ -123,13 +123,6 @@ async function currentContents(): Promise<Contents> {
     if (Date.now() > giveUp) break
   }
   return contents
-}
-
-function digest(bytes: Uint8Array): { length: number; sha1: string } {
-  // Made into GLib.Bytes, 20 MB would take half a second, in which no other copy is heard of.
-  const checksum = new GLib.Checksum(GLib.ChecksumType.SHA1)
-  checksum.update(bytes)
-  return { length: bytes.length, sha1: checksum.get_string() }
 }
 
 // Writing
@@ -258,14 +251,9 @@ export const clipboardOperations = {
     replaced = replaced.filter((state) => after !== undefined && state.serial > after)
     const earlier = replaced.shift()
     const { serial: of, formats, bytes } = earlier ?? (await currentContents())
-    // Others may have been loaded meanwhile; the same clipboard has to look the same each time.
-    const read = formatsToRead(formats).filter((format) => bytes.get(format)?.length)
-    return {
-      serial: of,
-      formats,
-      digests: Object.fromEntries(read.map((format) => [format, digest(bytes.get(format)!)])),
-      ...(earlier && { contents: [...bytes] }),
-    }
+    const given = formats.filter((format) => bytes.get(format)?.length)
+    const isWhole = isHandedOut(formats, given)
+    return { serial: of, formats, isWhole, ...(earlier && { contents: [...bytes] }) }
   },
   'clipboard.load': async (wanted, formats) => {
     const { serial: of, targets, bytes } = contents
