@@ -286,7 +286,7 @@ export class MemoryConnection implements Cloud {
     const watch = { check, lost, stop }
     this.#watches.add(watch)
     this.cloud.listeners.add(check)
-    setImmediate(check)
+    setImmediate(() => (this.isOffline ? lost() : check()))
     return stop
   }
 

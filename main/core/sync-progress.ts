@@ -19,12 +19,13 @@ const handoffStore = new PersistedStore<{ watermarks: Record<string, HandoffWate
 const watermarks = new AccountValues(handoffStore, 'watermarks')
 const provenHandoffs = new AccountValues(handoffStore, 'proven')
 
-const backfillStore = new PersistedStore<{ done: Times; cursor: Times; catchUp: Times }>(
+const backfillStore = new PersistedStore<{ done: Times; wiped: Times; cursor: Times; catchUp: Times }>(
   'sync-backfill',
-  { done: {}, cursor: {}, catchUp: {} },
+  { done: {}, wiped: {}, cursor: {}, catchUp: {} },
   { isLasting },
 )
 const done = new AccountValues(backfillStore, 'done')
+const wiped = new AccountValues(backfillStore, 'wiped')
 const backfillCursors = new AccountValues(backfillStore, 'cursor')
 const catchUpTimes = new AccountValues(backfillStore, 'catchUp')
 
@@ -76,8 +77,14 @@ export function catchUpSince(userId: string, now = Date.now()): number {
 }
 
 export function isBackfillDone(userId: string): boolean {
-  return done.get(userId) !== undefined
+  return done.get(userId) !== undefined && wiped.get(userId) === undefined
 }
+
+/**
+ * Whether this device has never given the account its whole library since the user signed in. Afterwards it knows what the
+ * account has yet to hear, also while a wiped history goes up again.
+ */
+export const isJoining = (userId: string | undefined): boolean => !userId || done.get(userId) === undefined
 
 /** `updatedAt` of the last clip that the upload of the history has queued. */
 export function getBackfillCursor(userId: string): number {
@@ -90,19 +97,20 @@ export function setBackfillCursor(userId: string, cursor: number): void {
 
 export function markBackfillDone(userId: string, now = Date.now()): void {
   done.set(userId, now)
+  wiped.delete(userId)
   backfillCursors.delete(userId)
   setCatchUpWatermark(userId, now)
 }
 
 /** What the account has of this device was wiped there: all of it goes up again. */
-export function resetBackfill(userId: string): void {
-  done.delete(userId)
+export function resetBackfill(userId: string, now = Date.now()): void {
+  wiped.set(userId, now)
   backfillCursors.delete(userId)
 }
 
 /** At sign-out, for every account. */
 export function clearBackfill(): void {
-  backfillStore.update({ done: {}, cursor: {}, catchUp: {} })
+  backfillStore.update({ done: {}, wiped: {}, cursor: {}, catchUp: {} })
 }
 
 /** The cloud's time up to which remote changes have arrived. */

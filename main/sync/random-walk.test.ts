@@ -7,6 +7,7 @@ import { collectionHandlers } from '../bridge/collection-handlers.ts'
 import { deletionHandlers } from '../bridge/deletion-handlers.ts'
 import { computeClipHash } from '../core/content-hash.ts'
 import { getSettings, updateSettings } from '../core/settings-store.ts'
+import { clearBackfill } from '../core/sync-progress.ts'
 import { randomOf } from '../../test/seeded-random.ts'
 import type { CoreServices } from '../services/core-services.ts'
 import { createShareSync } from '../sharing/share-sync.ts'
@@ -53,6 +54,8 @@ let now: number
 const clocks = new Map<string, number>()
 let cloud: MemoryCloud
 let devices: Device[]
+/** What was still under way on them goes no further. */
+const ended = new WeakSet<Device>()
 
 beforeEach(() => {
   now = Date.UTC(2026, 0, 1)
@@ -90,11 +93,46 @@ const ACTIONS: [often: number, name: string, action: (device: Device, random: Ra
   [
     30,
     'copy',
-    ({ context, library }, random) => {
+    async (device, random) => {
+      const { context, library } = device
       const clip = library.upsertItem(textClip(numbered('text', random, CONTENTS)))
       copied.add(clip.hash)
       context.push.noteCopy(clip)
-      return context.push.pushItem(clip, { handoff: true })
+      // It goes up once it is known where it came from.
+      if (random.next() < 0.3) await quiet(60)
+      if (!ended.has(device)) await context.push.pushItem(clip, { handoff: true })
+    },
+  ],
+  [
+    1.5,
+    'sign out and in',
+    async (device, random) => {
+      const { session } = device.context
+      const { user } = session
+      if (!user || device.connection.isOffline) return
+      device.on(() => {
+        device.forgetAccount()
+        device.stopListening()
+        Object.assign(session, { user: null })
+        device.disable()
+        clearBackfill()
+      })
+      await quiet(Math.floor(80 * random.next()))
+      if (ended.has(device)) return
+      Object.assign(session, { user })
+      await device.enable()
+    },
+  ],
+  [
+    0.7,
+    'turn encryption off',
+    async (device) => {
+      const { context } = device
+      if (device.connection.isOffline || !context.session.user) return
+      device.disable()
+      await context.historyWipe.sendAllAgain('ann')
+      await context.historyWipe.wipeCloudHistory()
+      if (!ended.has(device)) await device.enable()
     },
   ],
   [
@@ -236,6 +274,7 @@ function anyAction(random: Random) {
 
 /** The program ends, by itself or killed, and restarts with the same data. What waited in the client is lost. */
 async function restart(device: Device): Promise<Device> {
+  ended.add(device)
   device.on(device.disable)
   device.connection.isOffline = true
   await device.connection.close()
@@ -257,6 +296,7 @@ function holdings({ library, on }: Device) {
     collections: own.map(({ id, name }) => `${id} ${name}`).toSorted(),
     members: library
       .getManualMemberships()
+      .filter(({ hash }) => library.hasItemWithHash(hash))
       .map(({ collectionId, hash }) => `${collectionId} ${hash}`)
       .toSorted(),
     snippets: library.listSnippets().map(({ id, trigger, body }) => `${trigger} ${body} ${id}`),
@@ -294,9 +334,9 @@ async function walk(seed: number): Promise<void> {
   }
   for (const device of devices) device.connection.goOnline()
   await quiet()
-  devices = await Promise.all(devices.map(restart))
-  for (let round = 0; round < 5; round++) {
-    for (const { on, context } of devices) await on(context.pending.flushPendingOps)
+  for (let round = 0; round < 6; round++) {
+    now += 15_000
+    for (const { on, context } of devices) on(context.pending.tick)
     await quiet()
   }
 

@@ -6,11 +6,9 @@ import { until } from '../../../test/until.ts'
 import { bareDevice } from '../../../test/bare-device.ts'
 import { getPendingHistoryClear, getPendingHistoryClearCursor } from '../../core/pending-operations.ts'
 import { SERVER_TIME } from '../../cloud/cloud.ts'
-import { getWipeSeen } from '../../core/sync-progress.ts'
 import { applyClearHistory, previewClearHistory, type ClearHistoryCloud } from './clear-history.ts'
 import { createCloudDeletion } from './cloud-deletion.ts'
 import { createCloudHistoryClear } from './cloud-clear-history.ts'
-import { createHistoryWipe } from './history-wipe.ts'
 
 let cloud: MemoryCloud
 let device: ReturnType<typeof bareDevice>
@@ -23,11 +21,7 @@ const deleted = () => cloud.in('users/ann/clipboard').filter(({ fields }) => fie
 beforeEach(() => {
   cloud = new MemoryCloud()
   device = bareDevice(cloud)
-  Object.assign(device.context, {
-    deletion: createCloudDeletion(device.context),
-    files: { forgetTransfers: vi.fn(async () => {}) },
-    historyUpload: { backfillLocalHistory: vi.fn(async () => {}) },
-  })
+  Object.assign(device.context, { deletion: createCloudDeletion(device.context) })
   clear = createCloudHistoryClear(device.context)
   vi.spyOn(console, 'warn').mockReturnValue()
 })
@@ -151,24 +145,4 @@ it('leaves alone what another device copies between the account’s part and thi
   expect(await here.on(() => pull.holdNews(clear))).toMatchObject({ ok: true, moved: 1 })
   await until(() => expect(here.texts()).toEqual(['copied again']))
   here.remove()
-})
-
-it('wipes what is sealed in the account and tells the other devices, but not this one', async () => {
-  const enc = { content: '', preview: '', title: '', metadata: '' }
-  for (let i = 0; i < 410; i++) put(`c${i}`, { enc })
-  put('gone', { content: 'gone', deletedAt: 2000 })
-  put('readable')
-  const file = device.library.upsertItem({ type: 'file', content: '["/a"]', metadata: { files: [{ name: 'a' }] } })
-  const wipe = createHistoryWipe(device.context)
-  await device.on(() => wipe.wipeCloudHistory())
-  // A device that was away must not send up again what was deleted.
-  expect(cloud.in('users/ann/clipboard')).toMatchObject([
-    { id: 'gone', fields: { hash: 'gone', deletedAt: 2000 } },
-    { id: 'readable', fields: { hash: 'readable' } },
-  ])
-  expect(cloud.fields(path('gone'))).not.toHaveProperty('content')
-  const { clearedAt } = cloud.fields('users/ann/config/history')!
-  expect(device.on(() => getWipeSeen('ann'))).toBe(clearedAt)
-  await device.on(() => wipe.sendAllAgain('ann'))
-  expect(device.library.getItem(file.id)?.metadata.files).toBeUndefined()
 })

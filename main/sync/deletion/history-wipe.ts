@@ -49,8 +49,7 @@ export function createHistoryWipe(context: SyncContext): HistoryWipe {
       await documents.writeAll(
         clips.map((clip): CloudWrite => {
           const path = `${clipsOf(userId)}/${clip.id}`
-          const isGone = isDeleted(clip) && !library.hasItemWithHash(clip.hash)
-          return isGone ? { kind: 'set', path, fields: markOfDeletion(clip) } : { kind: 'delete', path }
+          return isDeleted(clip) ? { kind: 'set', path, fields: markOfDeletion(clip) } : { kind: 'delete', path }
         }),
       )
     }

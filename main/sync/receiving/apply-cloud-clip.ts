@@ -10,7 +10,7 @@ import { HANDOFF_APPLY_WINDOW_MS } from '../../../packages/shared/live-handoff.t
 import { clipShelfRecency } from '../../../packages/shared/shelf-rules.ts'
 import { LARGE_CONTENT_THRESHOLD } from '../../core/configuration.ts'
 import { forgetPendingFlags, getUnsentCopy, setUnsentCopy } from '../../core/pending-operations.ts'
-import { getBackupRestoredAt, isBackfillDone } from '../../core/sync-progress.ts'
+import { getBackupRestoredAt, isBackfillDone, isJoining } from '../../core/sync-progress.ts'
 import { mayErase, provenCopyTime } from '../../crypto/readable-documents.ts'
 import { isUnproven } from '../../../packages/shared/unproven-clips.ts'
 import { holdsClip } from '../documents/deleted-documents.ts'
@@ -38,8 +38,6 @@ function giveBack({ library, push, session }: SyncContext, hash: string): void {
   void push.pushItem(clip)
 }
 
-const isJoining = ({ session }: SyncContext) => !session.user || !isBackfillDone(session.user.uid)
-
 function newsHere({ library, session }: SyncContext, hash: string): News {
   const clip = library.hasItemWithHash(hash) ? library.getItemByHash(hash) : null
   return clip ? newsOf(session.user?.uid, clip) : NO_NEWS
@@ -59,7 +57,7 @@ function deleteHere(context: SyncContext, clip: CloudClipboardDocument, deletedA
   const { id } = clip
   const isErased = clip.erasedAt > 0 && !holdsClip(clip)
   const news = newsHere(context, hash)
-  const until = deletedUpTo({ ...clip, deletedAt }, news, isJoining(context))
+  const until = deletedUpTo({ ...clip, deletedAt }, news, isJoining(context.session.user?.uid))
   const trashed = library.trashItemsByHash(hash, deletedAt, {
     id,
     use: clip.use,

@@ -8,7 +8,7 @@ import { increment, SERVER_TIME } from '../../cloud/cloud.ts'
 import { StorageSkippedError } from '../../cloud/sync-errors.ts'
 import { getDeviceId } from '../../core/device-identity.ts'
 import { getUnsentCopy, removeUnsentCopy } from '../../core/pending-operations.ts'
-import { isBackfillDone } from '../../core/sync-progress.ts'
+import { isJoining } from '../../core/sync-progress.ts'
 import { E2eeLockedWriteError } from '../../crypto/blocked-writes.ts'
 import { decryptCloudRow } from '../../crypto/cloud-documents.ts'
 import { copyTimeThere, isGenuine } from '../../crypto/readable-documents.ts'
@@ -109,7 +109,7 @@ export function createClipWrite(context: SyncContext, reservations: Reservations
     const news = newsOf(uid, given)
     const flags = flagFields(library.getListItem(given.id) ?? given, found, news)
     const copyAtThere = found && copyTimeThere(keyFor(context, uid), found)
-    const judgement = judgeWrite(given, found, news, !isBackfillDone(uid), copyAtThere)
+    const judgement = judgeWrite(given, found, news, isJoining(uid), copyAtThere)
     if (!judgement) return letGo(uid, given, found!)
     const { isNewCopy, contentEventAt } = judgement
     const isRevived = found && found.deletedAt !== null
