@@ -263,10 +263,10 @@ it('tells the user of a device that asks for the key, and each account once how 
   expect(desktop.dialogs.notices).toMatchObject([{ title: 'Vellumate — approve a new device?' }])
 })
 
-it('asks the AI only for what the settings allow', () => {
+it('asks the AI only for what the settings allow', async () => {
   const [captions, contexts] = [vi.spyOn(imageCaptioner, 'init'), vi.spyOn(searchContextEnricher, 'init')]
   const queued = vi.spyOn(imageCaptioner, 'enqueue')
-  const { account, library } = connected()
+  const { account, desktop, library } = connected()
   const allowed = (aiEnabled: boolean, aiImageCaptions: boolean) => {
     updateSettings({ aiEnabled, aiImageCaptions })
     return [captions, contexts].map((init) => init.mock.lastCall![0].canRun())
@@ -279,5 +279,6 @@ it('asks the AI only for what the settings allow', () => {
   // The device on which it was copied describes it.
   const metadata = { deviceId: 'phone' }
   account.remoteItem(library.upsertItem({ type: 'image', content: PIXEL, title: 'old', metadata, remote: true }))
+  await until(() => expect(desktop.clipboard.now.formats).toContain('image/png'))
   expect(queued).not.toHaveBeenCalled()
 })
