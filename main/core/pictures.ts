@@ -120,8 +120,8 @@ export async function asPng(bytes: Uint8Array): Promise<Uint8Array | null> {
  * same plain pixels, whatever is see-through.
  */
 export async function pictureGrid(bytes: Uint8Array, width = 9, height = 8): Promise<Uint8Array | null> {
-  const picture = await open(bytes)
   try {
+    const picture = await open(bytes)
     const rgba = await picture
       .resize({ width, height, fit: 'fill' })
       .toColourspace('srgb')

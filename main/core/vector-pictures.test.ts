@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { drawVector, encodeJpeg, encodePng, pictureSize } from './pictures.ts'
+import { drawVector, encodeJpeg, encodePng, pictureSize, stableImageHash } from './pictures.ts'
 
 const svg = (body: string) =>
   Buffer.from(`<svg xmlns="http://www.w3.org/2000/svg" width="40" height="20">${body}</svg>`)
@@ -9,7 +9,8 @@ it('draws vector pictures at their own size and larger', async () => {
   expect(await pictureSize(red)).toEqual({ width: 40, height: 20 })
   expect(await encodePng(red)).toMatchObject({ width: 40, height: 20 })
   expect(await pictureSize((await drawVector(red, 128))!)).toEqual({ width: 128, height: 64 })
-  expect(await encodeJpeg(svg('<rect'), 100, 80)).toBeNull()
+  const broken = svg('<rect')
+  expect([await encodeJpeg(broken, 100, 80), await stableImageHash(broken)]).toEqual([null, null])
 })
 
 it('gives up on one that would take hours', async () => {
