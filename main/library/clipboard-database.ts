@@ -162,7 +162,6 @@ export class ClipboardDatabase {
   readonly isUnreadable = this.on(isUnreadable)
   readonly refuseUnreadable = this.on(refuseUnreadable)
   readonly getCaptionedImages = this.on(reads.getCaptionedImages)
-  readonly getFileItems = this.on(reads.getFileItems)
   readonly eachFileItem = this.on(reads.eachFileItem)
   readonly getLargeItems = this.on(reads.getLargeItems)
   readonly hasItemWithHash = this.on(reads.hasItemWithHash)

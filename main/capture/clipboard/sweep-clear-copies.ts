@@ -8,11 +8,8 @@ const MIN_AGE_MS = 24 * 60 * 60_000
 
 async function listedPaths(database: ClipboardDatabase): Promise<Set<string>> {
   const listed = new Set<string>()
-  for await (const { metadata } of database.eachFileItem()) for (const path of metadata.paths ?? []) listed.add(path)
-  for await (const { id, type } of database.eachRecentlyDeleted()) {
-    if (type !== 'file') continue
-    for (const path of database.getItemsByIds([id])[0]?.metadata.paths ?? []) listed.add(path)
-  }
+  for await (const { metadata } of database.eachFileItem({ bin: true }))
+    for (const path of metadata.paths ?? []) listed.add(path)
   return listed
 }
 

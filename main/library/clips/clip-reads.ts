@@ -61,32 +61,22 @@ export const getAllItems = (store: Store, limit = 10_000) =>
 export const getCaptionedImages = (store: Store) =>
   items(store, "deleted_at IS NULL AND type = 'image' AND is_captioned = 1 ORDER BY updated_at DESC")
 
-export const getFileItems = (store: Store, until = Number.MAX_SAFE_INTEGER, limit = -1) =>
-  items(
-    store,
-    "deleted_at IS NULL AND type = 'file' AND updated_at <= ? ORDER BY updated_at DESC, rowid LIMIT ?",
-    until,
-    limit,
-  )
-
 /** The next clips whose content can be too large for their document, those in the bin among them, in the order of their ids. */
 export const getLargeItems = (store: Store, afterId: string, limit: number) =>
   items(store, "type IN ('file', 'image') AND id > ? ORDER BY id LIMIT ?", afterId, limit)
 
 const FILE_ITEMS_AT_ONCE = 50
 
-/** The same some at a time: all files of a large library take tenths of a second. */
-export async function* eachFileItem(store: Store): AsyncGenerator<ClipboardItem> {
-  const seen = new Set<string>()
-  for (let until = Number.MAX_SAFE_INTEGER; store.db.open;) {
-    const page = getFileItems(store, until, FILE_ITEMS_AT_ONCE)
-    for (const item of page) {
-      if (!seen.has(item.id)) yield item
-      seen.add(item.id)
-    }
-    const last = page.at(-1)?.updatedAt
-    if (last === undefined || page.length < FILE_ITEMS_AT_ONCE) return
-    until = last === until ? last - 1 : last
+/**
+ * Live file clips, or with `bin` also those in Recently Deleted. Some at a time: all files of a large library take tenths
+ * of a second. Listed beforehand, none is left out that the user pastes or restores meanwhile.
+ */
+export async function* eachFileItem(store: Store, { bin = false } = {}): AsyncGenerator<ClipboardItem> {
+  const rowids = store.statement("SELECT rowid FROM clipboard_items WHERE type = 'file'").pluck().all()
+  for (let from = 0; from < rowids.length && store.db.open; from += FILE_ITEMS_AT_ONCE) {
+    const page = JSON.stringify(rowids.slice(from, from + FILE_ITEMS_AT_ONCE))
+    const there = `type = 'file' AND (? OR deleted_at IS NULL)`
+    yield* items(store, `rowid IN (SELECT value FROM json_each(?)) AND ${there}`, page, Number(bin))
     await nextTurn()
   }
 }

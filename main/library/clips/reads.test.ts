@@ -50,6 +50,19 @@ test('the history is read on behind a clip, and none of the same time is left ou
   expect(ids(library.getItemsBefore({ at: T + 1 }, 5))).toEqual(['z', 'y', 'x', 'old'])
 })
 
+test('a walk through all files misses none that the user pastes or restores meanwhile', async () => {
+  const all = Array.from({ length: 120 }, (_, at) => `file ${at}`)
+  for (const id of all) add(id, T, { type: 'file' })
+  library.softDeleteItem('file 70')
+  const seen: string[] = []
+  for await (const { id } of library.eachFileItem({ bin: true })) {
+    if (seen.push(id) !== 10) continue
+    library.bumpItem('file 119')
+    library.restoreDeletedItemLocal('file 70')
+  }
+  expect(seen).toEqual(all)
+})
+
 test('cards by id pass the filters on type, favourites and collection', () => {
   add('text', T, { isFavorite: true })
   add('link', T, { type: 'url', sourceApp: 'Figma Beta' })
