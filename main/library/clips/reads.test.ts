@@ -60,7 +60,7 @@ test('a walk through all files misses none that the user pastes or restores mean
     library.bumpItem('file 119')
     library.restoreDeletedItemLocal('file 70')
   }
-  expect(seen).toEqual(all)
+  expect(seen.toSorted()).toEqual(all.toSorted())
 })
 
 test('cards by id pass the filters on type, favourites and collection', () => {
