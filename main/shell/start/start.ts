@@ -30,6 +30,7 @@ import { captureShelf } from './capture-mode.ts'
 import type { CoreServices } from '../../services/core-services.ts'
 import { createServices } from './create-services.ts'
 import { wireEvents } from './event-wiring.ts'
+import { followInstallation } from './follow-installation.ts'
 import { armMaintenance, checkIntegrity } from './maintenance.ts'
 import { serveClipMedia } from './media-service.ts'
 import { checkLibrary, keepHistoryWithoutSettings, openLibrary } from './open-library.ts'
@@ -120,6 +121,8 @@ async function startUp(
   keepOpenAtLogin(desktop).catch((error: Error) => console.warn('[startup] no log-in item kept:', error.message))
   services.syncTrayVisibility(getSettings().showTrayIcon)
   running.timers.push(watchSystem(services), changes.watchFile())
+  const isInUse = () => services.overlay.isOverlayVisible() || services.settingsWindow.getSettingsWindow() !== null
+  if (app.info.isPackaged) running.timers.push(followInstallation(app, isInUse))
   answerLaunches(desktop, services)
   overlayConsoleLog('step: ready')
   // Heard by the script that starts it in a terminal.
