@@ -10,7 +10,7 @@ import {
   isUncaptionedVisualForSearch,
   fileNamesOf,
   isVideoFileClip,
-  localVideoFilePath,
+  localVideoFilePaths,
   type ClipMediaFields,
 } from './clip-media.ts'
 import { unprovenHash } from './unproven-clips.ts'
@@ -62,12 +62,8 @@ describe('videos', () => {
       content: '["/content.mp4"]',
       metadata: { localAssets: [asset('/half', 'preparing'), asset('/whole', 'ready')], paths: ['/original'] } as never,
     })
-    const existing = (...paths: string[]) => localVideoFilePath(item, (path) => paths.includes(path))
-    expect(existing('/half', '/whole', '/original')).toBe('/whole')
-    expect(existing('/half', '/original')).toBe('/original')
-    expect(existing('/half', '/content.mp4')).toBe('/content.mp4')
-    expect(localVideoFilePath(item)).toBeNull()
-    expect(localVideoFilePath(clip({ content: 'no list', metadata: { paths: 7 } as never }), () => true)).toBeNull()
+    expect(localVideoFilePaths(item)).toEqual(['/whole', '/original', '/content.mp4'])
+    expect(localVideoFilePaths(clip({ content: 'no list', metadata: { paths: 7 } as never }))).toEqual([])
   })
 
   test('of several files the first is played, and all are named', () => {

@@ -106,19 +106,14 @@ export function isUncaptionedVisualForSearch(item: ClipMediaFields): boolean {
   return !words.some(trimmedText) && isCaptionableVisualClip(item)
 }
 
-/** A file clip's video on this machine: our own copy first, then where it was copied from. */
-export function localVideoFilePath(
-  item: Pick<ClipMediaFields, 'content' | 'metadata'>,
-  exists: (path: string) => boolean = () => false,
-): string | null {
-  const { localAssets, paths } = item.metadata
-  const snapshots = listOf(localAssets)
+/** Where a file clip's video may lie on this machine: our own copies first, then where it was copied from. */
+export function localVideoFilePaths({ content, metadata }: Pick<ClipMediaFields, 'content' | 'metadata'>): string[] {
+  const snapshots = listOf(metadata.localAssets)
     .filter((asset) => (asset?.status?.state ?? 'ready') === 'ready')
     .map((asset) => asset?.snapshotPath)
-  for (const path of [...snapshots, ...listOf(paths), ...pathsInContent(item.content)]) {
-    if (typeof path === 'string' && path && exists(path)) return path
-  }
-  return null
+  return [...snapshots, ...listOf(metadata.paths), ...pathsInContent(content)].filter(
+    (path): path is string => typeof path === 'string' && path !== '',
+  )
 }
 
 function listOf<T>(value: T[] | undefined): T[] {

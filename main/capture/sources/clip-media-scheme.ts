@@ -1,5 +1,5 @@
 import type { ClipboardItem } from '../../../packages/shared/clip.ts'
-import { localVideoFilePath } from '../../../packages/shared/clip-media.ts'
+import { localVideoFilePaths } from '../../../packages/shared/clip-media.ts'
 import type { Media, SchemeAnswer } from '../../../platform/media.ts'
 import { filesThere } from '../files/paths-on-disk.ts'
 import type { Icon } from './favicons.ts'
@@ -38,12 +38,7 @@ export const clipMediaUrlFor = (id: string): string => `${CLIP_MEDIA_SCHEME}://p
 
 /** A clip's first video that is on this machine. */
 export async function localVideoPathExists(item: Pick<ClipboardItem, 'content' | 'metadata'>): Promise<string | null> {
-  const named: string[] = []
-  localVideoFilePath(item, (path) => {
-    named.push(path)
-    return false
-  })
-  return (await filesThere(named))[0] ?? null
+  return (await filesThere(localVideoFilePaths(item)))[0] ?? null
 }
 
 const plain = (status: number, text: string): SchemeAnswer => ({ status, body: { bytes: Buffer.from(text) } })
