@@ -4,7 +4,7 @@ import type { ClipboardSnapshot } from '../../../platform/clipboard.ts'
 import { computeClipHash } from '../../core/content-hash.ts'
 import type { Tools } from '../../core/processes.ts'
 import type { SeenClipboard } from './seen-clipboard.ts'
-import { withinLimit } from '../../core/time-limit.ts'
+import { TimeLimitError, withinLimit } from '../../core/time-limit.ts'
 
 export const FILE_LIST_FORMATS = [
   'text/uri-list',
@@ -13,13 +13,13 @@ export const FILE_LIST_FORMATS = [
   'x-special/gnome-copied-files',
 ]
 
-/** A file on a drive that has gone away may keep the system busy for minutes. */
 const EXISTS_LIMIT_MS = 1500
 
+/** A drive that wakes up says nothing for a while, and one that was taken away for minutes: what they hold is not gone. */
 const exists = (path: string | Buffer): Promise<boolean> =>
   withinLimit(access(path), EXISTS_LIMIT_MS).then(
     () => true,
-    () => false,
+    (error: unknown) => error instanceof TimeLimitError,
   )
 
 async function existing(paths: readonly string[]): Promise<string[]> {
