@@ -178,6 +178,8 @@ export const useAppStore = create<AppStoreState>()((set) => ({
   prependItem: (item) =>
     set((state) => {
       const all = insertNewestFirst(state.items, item, clipShelfRecency)
+      // Its place is before the loaded ones, whose page will bring it.
+      if (state.hasNewer && all[0] === item) return state
       return { items: all.slice(0, MAX_WINDOW_ITEMS), hasMore: state.hasMore || all.length > MAX_WINDOW_ITEMS }
     }),
   updateItem: (item) =>

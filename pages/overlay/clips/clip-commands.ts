@@ -53,7 +53,9 @@ export async function duplicateClip(id: string) {
   const copy = await core().clipboard.duplicate(id)
   if (!copy) return
   showAsUsed(copy)
-  if (store.getState().chosenId === id) store.getState().setChosenId(copy.id)
+  const { items, chosenId, setChosenId, setToast } = store.getState()
+  if (!items.some((item) => item.id === copy.id)) return setToast({ message: 'Duplicated', durationMs: 1800 })
+  if (chosenId === id) setChosenId(copy.id)
   showSelected()
 }
 

@@ -74,13 +74,21 @@ test('keys wait for what the core has now while a page seen before stands there'
   expect(await search('coffee')).toBe('clip-21')
 })
 
-test('a refresh leaves the user where they have scrolled to', async () => {
-  const { push, list, settled } = await startList()
-  await list.loadMore()
-  await list.loadMore()
+test.each([
+  [2, clipIds(0, 150)],
+  [6, clipIds(100, 350)],
+])('a refresh leaves the user where they have scrolled to (%d pages on)', async (pages, loaded) => {
+  const { core, push, list, settled } = await startList()
+  for (let page = 0; page < pages; page++) await list.loadMore()
   push('clipboard:refresh')
   await settled()
-  expect(ids()).toEqual(clipIds(0, 150))
+  expect(ids()).toEqual(loaded)
+  await list.loadMore()
+  expect(ids().at(-1)).toBe(`clip-${Number(loaded.at(-1)!.slice(5)) + 50}`)
+
+  core.clips = core.clips.slice(0, 10)
+  push('clipboard:refresh')
+  await until(() => expect(ids()).toEqual(clipIds(0, 10)))
 })
 
 test('marks go with what leaves the list, so that no action takes clips out of sight', async () => {

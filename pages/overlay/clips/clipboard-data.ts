@@ -36,9 +36,9 @@ export function createClipList() {
   let nextOffset = 0
   let seenSignature: string | null = null
   let latest: { id: number; signature: string } | null = null
-  /** Counts applied first pages and deletions, so that a page under way can tell that the ground moved. */
-  let firstPages = 0
-  let deletions = 0
+  /** Counts new lists, and clips that came or went, so that a page under way can tell that the ground moved. */
+  let loads = 0
+  let shifts = 0
   let pagingRuns = 0
   let timer: ReturnType<typeof setTimeout> | undefined
   let leaving: ReturnType<typeof setTimeout> | undefined
@@ -51,35 +51,49 @@ export function createClipList() {
 
   function applyFirstPage(view: ShelfView, page: ClipboardListItem[]) {
     // A search is for its best match, not for the card that was chosen before.
-    if (!isViewShown(store.getState()) && view.filters.query.trim() !== '') store.getState().setChosenId(null)
-    firstPages++
+    if (view.filters.query.trim() !== '') store.getState().setChosenId(null)
+    loads++
     moveTo(0, page.length, INITIAL_FIRST_ITEM_INDEX)
-    const items = shown(page)
-    store.getState().setItems(items, page.length >= PAGE_SIZE)
-    const listed = new Set(items.map((item) => item.id))
-    store.setState((state) => ({
-      shownView: view.signature,
-      loadError: null,
-      ...afterLoss(state, (id) => listed.has(id)),
-    }))
+    store.getState().setItems(shown(page), page.length >= PAGE_SIZE)
+    store.setState({ shownView: view.signature, loadError: null })
   }
 
-  async function refresh() {
+  /** Puts what the core has now in the place of the loaded clips, wherever the user has scrolled to. */
+  function applyAnew(page: ClipboardListItem[], from: number) {
+    nextOffset = from + page.length
+    const items = shown(page)
+    const stays = new Set(items.map((item) => item.id))
+    const gone = new Set(store.getState().items.flatMap(({ id }) => (stays.has(id) ? [] : [id])))
+    store.getState().setItems(items, page.length >= PAGE_SIZE)
+    store.setState((state) => ({ loadError: null, ...afterLoss(state, (id) => !gone.has(id)) }))
+  }
+
+  function refreshFromTop(): Promise<void> {
+    store.setState({ shownView: '' })
+    return refresh()
+  }
+
+  async function refresh(): Promise<void> {
     const view = currentView()
     store.setState({ isLoading: true })
+    loads++
     // Whoever has scrolled on stays where they are.
-    const limit = isViewShown(store.getState()) ? Math.max(PAGE_SIZE, store.getState().items.length) : PAGE_SIZE
-    const cached = resultCache.get(cacheKey(view, 0))
-    if (cached && !isViewShown(store.getState())) applyFirstPage(view, cached)
+    const isShown = isViewShown(store.getState())
+    const from = isShown ? windowStart : 0
+    const limit = isShown ? Math.max(PAGE_SIZE, store.getState().items.length) : PAGE_SIZE
+    const cached = isShown ? undefined : resultCache.get(cacheKey(view, 0))
+    if (cached) applyFirstPage(view, cached)
 
     const request = { id: ++searchRequestCounter, signature: view.signature }
     latest = request
     const isStale = () => latest !== request || currentView().signature !== request.signature
     try {
-      const page = await core().clipboard.search(view.filters, limit, 0, request.id)
+      const page = await core().clipboard.search(view.filters, limit, from, request.id)
       if (isStale()) return
-      cacheSet(cacheKey(view, 0), page)
-      applyFirstPage(view, page)
+      if (from > 0 && page.length === 0) return await refreshFromTop()
+      if (from === 0) cacheSet(cacheKey(view, 0), page)
+      if (isViewShown(store.getState())) applyAnew(page, from)
+      else applyFirstPage(view, page)
       store.setState({ isLoading: false })
     } catch (error) {
       if (isStale()) return
@@ -104,16 +118,16 @@ export function createClipList() {
   /** Fetches one further page; nothing when the view or its first page has changed meanwhile, or it failed. */
   async function fetchPage(offset: () => number): Promise<{ page: ClipboardListItem[]; from: number } | null> {
     const view = currentView()
-    const before = { firstPages, deletions }
+    const before = { loads, shifts }
     const run = ++pagingRuns
     const from = offset()
     store.getState().setLoadingMore(true)
     try {
       const key = cacheKey(view, from)
       const page = resultCache.get(key) ?? (await core().clipboard.search(view.filters, PAGE_SIZE, from))
-      if (currentView().signature === view.signature && firstPages === before.firstPages) {
-        // Clips went meanwhile, before or after the core looked: the page may begin one too late.
-        if (deletions > before.deletions) return await fetchPage(offset)
+      if (currentView().signature === view.signature && loads === before.loads) {
+        // Clips came or went meanwhile, before or after the core looked: the page may begin one too late.
+        if (shifts > before.shifts) return await fetchPage(offset)
         cacheSet(key, page)
         return { page, from }
       }
@@ -164,8 +178,7 @@ export function createClipList() {
     store.getState().setChosenId(null)
     store.setState({ searchQuery: '', revealSensitive: false })
     if (windowStart === 0) return
-    store.setState({ shownView: '' })
-    void refresh()
+    void refreshFromTop()
   }
 
   function onVisibility(isVisible: boolean) {
@@ -189,6 +202,7 @@ export function createClipList() {
     if (windowStart > 0 && isViewShown(state)) {
       // The loaded clips have moved on by one place; without counting it the way back would leave one out.
       windowStart++
+      shifts++
     } else if (!isUnfiltered(state) || !isViewShown(state)) {
       void refresh()
     } else {
@@ -214,7 +228,7 @@ export function createClipList() {
     for (const id of ids) {
       // A clip unknown here lies behind the loaded ones while these begin at the top; else it may lie before them.
       if (!wereLoaded(id) && windowStart === 0) continue
-      deletions++
+      shifts++
       nextOffset = Math.max(0, nextOffset - 1)
     }
   }
@@ -241,7 +255,7 @@ export function createClipList() {
     const isWanted = requestId === latest?.id && view.signature === latest.signature
     if (!isWanted || windowStart > 0 || view.filters.query.trim() === '') return
     cacheSet(cacheKey(view, 0), items)
-    applyFirstPage(view, items)
+    applyAnew(items, 0)
   }
 
   async function loadCollections() {

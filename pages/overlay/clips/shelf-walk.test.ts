@@ -84,6 +84,7 @@ test.each(SEEDS)('whatever is done in whatever order, the shelf shows what the l
       return title
     },
     open: () => store.getState().setOverlayVisible(true),
+    'have it load again': () => tell('clipboard:refresh'),
     wait: () => pause(random.next() * 6000),
   }
   const onShelf = {
