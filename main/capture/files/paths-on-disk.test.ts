@@ -2,7 +2,7 @@ import { chmodSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, expect, test } from 'vitest'
-import { filesThere } from './paths-on-disk.ts'
+import { filesThere, lookForFiles } from './paths-on-disk.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'vellumate-paths-'))
 const { PATH } = process.env
@@ -21,5 +21,5 @@ test('finds files whatever they are called, and waits for no drive that hangs', 
   writeFileSync(join(folder, 'xargs'), '#!/bin/sh\nexec sleep 60\n')
   chmodSync(join(folder, 'xargs'), 0o755)
   process.env.PATH = `${folder}:${PATH}`
-  expect(await filesThere(files, 50)).toEqual([])
+  expect(await lookForFiles(files, 50)).toEqual({ there: [], hasAnswered: false })
 })

@@ -9,18 +9,26 @@ const UNREADABLE = '\uFFFD'
 const PRINT_THOSE_THERE = 'for file do if [ -e "$file" ]; then printf "%s\\0" "$file"; fi; done'
 /** A busy computer takes its time, too. */
 const DRIVE_LIMIT_MS = 3000
+/** A disk that stood still takes some ten seconds to turn. */
+export const WAKING_DRIVE_MS = 20_000
 
 /**
  * Those of a clip's files that are there. A drive that hangs, as one in a network that this computer has left, stops whoever
- * asks for a file on it until it is back: so another process asks, and when that hears nothing, all count as gone.
+ * asks for a file on it until it is back: so another process asks. When it hears nothing in time, none are found, and
+ * `hasAnswered` is false: they may be there all the same.
  */
-export async function filesThere(paths: readonly string[], limit = DRIVE_LIMIT_MS): Promise<string[]> {
-  if (paths.length === 0) return []
+export async function lookForFiles(
+  paths: readonly string[],
+  limit = DRIVE_LIMIT_MS,
+): Promise<{ there: string[]; hasAnswered: boolean }> {
+  if (paths.length === 0) return { there: [], hasAnswered: true }
   const args = ['-0', 'sh', '-c', PRINT_THOSE_THERE, 'sh']
-  const { stdout } = await runTool('xargs', args, { input: paths.join('\0'), limit })
+  const { ok, stdout } = await runTool('xargs', args, { input: paths.join('\0'), limit })
   const found = new Set(stdout.toString().split('\0'))
-  return paths.filter((path) => path && found.has(path))
+  return { there: paths.filter((path) => path && found.has(path)), hasAnswered: ok }
 }
+
+export const filesThere = async (paths: readonly string[]): Promise<string[]> => (await lookForFiles(paths)).there
 
 /** Where a file of a folder lies; its name may be in any encoding. */
 export const pathIn = (folder: string | Buffer, name: Buffer): Buffer =>

@@ -3,7 +3,7 @@ import type { ClipboardItem, LocalAsset } from '../../../packages/shared/clip.ts
 import { tellLeftBehind } from '../../../packages/shared/files-left-behind.ts'
 import { assetIdentity, type AssetStore } from '../../capture/files/asset-store.ts'
 import { storedPaths } from '../../capture/files/file-clips.ts'
-import { filesThere } from '../../capture/files/paths-on-disk.ts'
+import { lookForFiles, WAKING_DRIVE_MS } from '../../capture/files/paths-on-disk.ts'
 import { getDeviceId } from '../../core/device-identity.ts'
 import { letChange } from '../../core/kept-files.ts'
 import type { ClipboardDatabase } from '../../library/clipboard-database.ts'
@@ -39,7 +39,9 @@ export async function localFiles(clip: ClipboardItem, deps: LocalFilesDeps, coun
   const kept = keptAssets(clip).filter((asset) => existsSync(asset.snapshotPath))
   // Without a list of its own, as from an older version, a clip stands for all that was kept of it.
   const wanted = sources.length > 0 ? sources : kept.map(({ sourcePath }) => sourcePath)
-  const there = new Set(await filesThere(wanted))
+  // Where there is nothing else to paste, a disk has the time to wake up.
+  const answer = await lookForFiles(wanted, kept.length < wanted.length ? WAKING_DRIVE_MS : undefined)
+  const there = new Set(answer.there)
   const here: (string | null)[] = []
   for (const [index, path] of wanted.entries()) {
     const { id } = assetIdentity(clip.id, path, index)
@@ -53,7 +55,7 @@ export async function localFiles(clip: ClipboardItem, deps: LocalFilesDeps, coun
   if (found.length < count) return null
   // A missing file keeps its place: it may come back, with the drive that it lies on.
   const paths = here.map((path, index) => path ?? wanted[index]!)
-  if (paths.some((path, index) => path !== sources[index])) storePaths(deps, clip.id, paths)
+  if (answer.hasAnswered && paths.some((path, index) => path !== sources[index])) storePaths(deps, clip.id, paths)
   for (const path of found) await letChange(path, true)
   return found
 }
