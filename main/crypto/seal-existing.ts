@@ -127,7 +127,7 @@ async function sealAll(context: CryptoContext, userId: string): Promise<void> {
   const documentsNow = () =>
     (isSignedIn(context, userId) && held.key?.equals(key) && signedIn(context)?.documents) || null
   // Without a proof of the new key, the other devices would take over no more than the blocked ones.
-  if (left.length > 0) void context.sync.captureRules.pushCaptureRulesConfig()
+  if (left.length > 0) void context.sync.captureRules.confirmRules()
   const withObjects = new Set<unknown>()
   for (const [name, reseal] of left) {
     const isWhole = await changeAll(userId, normalizeE2eeKeyId(keyId), name, documentsNow, (document) => {

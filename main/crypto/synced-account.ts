@@ -34,7 +34,7 @@ export interface SyncedAccount {
     fetchMissingClips(): Promise<boolean>
     sendAllAgain(userId: string): Promise<void>
   }
-  readonly captureRules: { pushCaptureRulesConfig(): Promise<void> }
+  readonly captureRules: { confirmRules(): Promise<void> }
   readonly files: {
     hasToBeSealed(clip: ClipboardItem): boolean
     bringHome(): Promise<LeftInCloud | null>

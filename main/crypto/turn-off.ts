@@ -39,7 +39,7 @@ async function turnOff(context: CryptoContext): Promise<IpcResult> {
     if (left) return { ok: false, error: refusal(left) }
     if (!isSignedIn(context, userId)) return { ok: false, error: 'Sign in first' }
     // Rules that somebody without the key has written would be taken for the user's from now on.
-    if (held.key) await captureRules.pushCaptureRulesConfig()
+    if (held.key) await captureRules.confirmRules()
     engine.disable()
     try {
       // First the mark, or another device could set encryption up again in between.

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { startAccount, type AccountDevice } from '../../test/account-devices.ts'
 import { currentHome } from '../../test/device-folder.ts'
 import { until } from '../../test/until.ts'
+import { getSettings } from '../core/settings-store.ts'
 
 let account: Awaited<ReturnType<typeof startAccount>>
 
@@ -259,7 +260,8 @@ function heldBy(email: string) {
   const own = `/users/${account.cloud.accounts.find(email)!.uid}/`
   const documents = account.cloud.documents.all().filter(({ name }) => name.includes(own))
   const count = (kind: string) => documents.filter(({ name }) => name.includes(`/${kind}/`)).length
-  return { clips: count('clipboard'), snippets: count('snippets'), collections: count('collections') }
+  const choices = documents.filter(({ name }) => /\/config\/(captureRules|retention)$/.test(name)).length
+  return { clips: count('clipboard'), snippets: count('snippets'), collections: count('collections'), choices }
 }
 
 it('gives an account nothing of what another one has left on the computer', async () => {
@@ -269,22 +271,29 @@ it('gives an account nothing of what another one has left on the computer', asyn
   await copy('of both')
   await ask('snippets:create', ';ann', 'Ann')
   await ask('collections:create', 'Of Ann')
-  await until(async () => expect(await account.clips()).toHaveLength(2))
+  await ask('settings:update', { blockedWebsites: ['ann.example'], historyRetentionDays: 7 })
+  await until(() => expect(heldBy('ann@example.com')).toEqual({ clips: 2, snippets: 1, collections: 1, choices: 2 }))
   await ask('sync:signOut')
   await copy('by whom?')
 
   await ask('sync:signUp', 'bob@example.com', 'correct horse')
   await copy("Bob's")
   await copy('of both')
-  const ofBob = { clips: 3, snippets: 0, collections: 0 }
+  const ofBob = { clips: 3, snippets: 0, collections: 0, choices: 0 }
   await until(() => expect(heldBy('bob@example.com')).toEqual(ofBob))
   await ask('clipboard:delete', a!.library.getAllItems().find(({ content }) => content === "Ann's")!.id)
+  // What protected this computer still does.
+  expect(a!.on(getSettings)).toMatchObject({ blockedWebsites: ['ann.example'], historyRetentionDays: 7 })
+  await ask('settings:update', { blockedWebsites: ['bob.example'] })
+  ofBob.choices = 1
+  await until(() => expect(heldBy('bob@example.com')).toEqual(ofBob))
   await ask('sync:signOut')
 
   await a!.signIn()
   await copy("Ann's second")
   await until(async () => expect(await account.clips()).toHaveLength(3))
-  expect(heldBy('ann@example.com')).toEqual({ clips: 3, snippets: 1, collections: 1 })
+  expect(heldBy('ann@example.com')).toEqual({ clips: 3, snippets: 1, collections: 1, choices: 2 })
+  await until(() => expect(a!.on(getSettings).blockedWebsites).toEqual(['ann.example']))
   expect(heldBy('bob@example.com')).toEqual(ofBob)
   expect(texts()).toEqual(expect.arrayContaining(['of both', 'by whom?', "Bob's", "Ann's second"]))
 })
@@ -295,13 +304,13 @@ it('gives the whole library to the new account of someone who has deleted the ol
   await copy('from before')
   await ask('snippets:create', ';w', 'words')
   await ask('collections:create', 'things')
-  await until(() => expect(heldBy('ann@example.com')).toEqual({ clips: 1, snippets: 1, collections: 1 }))
+  await until(() => expect(heldBy('ann@example.com')).toMatchObject({ clips: 1, snippets: 1, collections: 1 }))
   await ask('sync:signOut')
   account.cloud.accounts.remove('ann@example.com')
   await ask('sync:signUp', 'bob@example.com', 'correct horse')
   await ask('sync:signOut')
 
   await ask('sync:signUp', 'Ann@example.com', 'correct horse')
-  await until(() => expect(heldBy('ann@example.com')).toEqual({ clips: 1, snippets: 1, collections: 1 }))
-  expect(heldBy('bob@example.com')).toEqual({ clips: 0, snippets: 0, collections: 0 })
+  await until(() => expect(heldBy('ann@example.com')).toMatchObject({ clips: 1, snippets: 1, collections: 1 }))
+  expect(heldBy('bob@example.com')).toMatchObject({ clips: 0, snippets: 0, collections: 0 })
 })

@@ -325,6 +325,8 @@ async function walk(seed: number): Promise<void> {
     } else if (event < 0.07) device.connection.lostAnswers = 1
     else {
       const [, name, action] = anyAction(random)
+      // What else is done while nobody is signed in is for that device alone.
+      if (!device.context.session.user && name !== 'copy') continue
       story.push(`${place} ${name}${isOffline ? ' (offline)' : ''}`)
       const done = device.on(() => action(device, random))
       if (random.next() < 0.7) await done

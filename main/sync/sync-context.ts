@@ -113,7 +113,10 @@ export interface SharedKind {
 export type CollectionSync = SharedKind & Pick<SyncEngine, 'pushCollectionConfig' | 'deleteCollectionConfig'>
 export type MembershipSync = SharedKind & Pick<SyncEngine, 'pushMembership' | 'deleteMembership'>
 export type SnippetSync = SharedKind & Pick<SyncEngine, 'pushSnippet' | 'deleteCloudSnippet'>
-export type CaptureRulesSync = SharedKind & Pick<SyncEngine, 'pushCaptureRulesConfig'>
+export interface CaptureRulesSync extends SharedKind, Pick<SyncEngine, 'pushCaptureRulesConfig'> {
+  /** Writes the rules that the account has once more, as this device follows them: they bear its key then. */
+  confirmRules(): Promise<void>
+}
 export type RetentionSync = Pick<SyncEngine, 'getAccountRetention' | 'pushRetentionConfig'>
 
 /** Clips on their way down. */

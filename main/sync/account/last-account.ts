@@ -14,9 +14,17 @@ const store = new PersistedStore<{
   leftAt: number
   /** Who has had the library before, in their order, so long as what is theirs has not been told apart. */
   left: Leaving[]
+  /** When another person's account last left this computer. */
+  othersUntil: number
   /** The accounts that were signed in here, by their addresses. */
   ids: Record<string, string>
-}>('sync-account', { userId: '', leftAt: 0, left: [], ids: {} })
+}>('sync-account', { userId: '', leftAt: 0, left: [], othersUntil: 0, ids: {} })
+
+/**
+ * What the user chose until then for the whole account, such as how long the history is kept, was another person's choice:
+ * it stays on this computer, and reaches no account that has signed in since. 0 when nobody else was here.
+ */
+export const othersChoseUntil = (): number => store.read().othersUntil
 
 /** Also who never signed out, as when a session has ended, and finds another account here. */
 function leavings(next: string, now: number): Leaving[] {
@@ -48,9 +56,10 @@ export async function takeOverLibrary(
   if (owner === uid && left.length === 0 && former === ids[address]) return false
   if (former !== uid) library.renameFormerAccount(former, uid)
   // A sign-out meanwhile is noted behind these.
-  store.update({ userId: uid, leftAt: 0, left })
   const isOwn = ({ userId }: Leaving) => userId === uid || userId === former
-  if (!left.every(isOwn)) for (const one of left) await library.leaveToAccount(isOwn(one) ? uid : one.userId, one.at)
+  const others = left.filter((one) => !isOwn(one)).map(({ at }) => at)
+  store.update({ userId: uid, leftAt: 0, left, othersUntil: Math.max(othersChoseUntil(), ...others) })
+  if (others.length > 0) for (const one of left) await library.leaveToAccount(isOwn(one) ? uid : one.userId, one.at)
   const isDone = (one: Leaving) => left.some(({ userId, at }) => userId === one.userId && at === one.at)
   store.update({
     left: store.read().left.filter((one) => !isDone(one)),

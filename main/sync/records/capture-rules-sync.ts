@@ -5,6 +5,7 @@ import { readSharedState, type SharedChange, writeSharedState } from '../../core
 import { type CloudDocument, SERVER_TIME } from '../../cloud/cloud.ts'
 import { areRulesMeant, sealRules } from '../../crypto/readable-documents.ts'
 import { keyFor } from '../documents/clip-documents.ts'
+import { othersChoseUntil } from '../account/last-account.ts'
 import { runningSync, type CaptureRulesSync, type SyncContext } from '../sync-context.ts'
 import { waitingAccount } from '../account/waiting-account.ts'
 import { mayReplace } from '../which-change-wins.ts'
@@ -86,15 +87,21 @@ export function createCaptureRulesSync(context: SyncContext): CaptureRulesSync {
       const userId = waitingAccount(context)
       if (userId) await pushChange(userId, stateOf(userId).known)
     },
+    async confirmRules() {
+      const userId = waitingAccount(context)
+      const { known } = stateOf(userId ?? '')
+      if (userId && known.rules !== undefined) await pushChange(userId, known)
+    },
 
     startListening: (listening) =>
       listening.cloud.documents.watchDocument(
         `users/${listening.userId}/config/captureRules`,
         ({ document, fromCache }) => {
           if (!listening.isCurrent() || fromCache) return
-          // This device gives the account its rules only when the server itself says that there are none.
+          // This device gives the account its rules only when the server itself says that there are none, and never
+          // those of another person.
           if (document) take(listening.userId, document)
-          else void push()
+          else if (othersChoseUntil() === 0 || stateOf(listening.userId).changes.rules) void push()
         },
         (error) => console.warn('[capture-rules] subscribe error', error),
         { includeMetadataChanges: true },

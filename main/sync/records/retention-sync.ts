@@ -7,6 +7,7 @@ import {
 import type { RetentionPolicy } from '../../../packages/shared/search-filters.ts'
 import { shownText } from '../../core/shown-text.ts'
 import { SERVER_TIME } from '../../cloud/cloud.ts'
+import { othersChoseUntil } from '../account/last-account.ts'
 import { runningSync, type RetentionSync, type SyncContext } from '../sync-context.ts'
 import { errorCode, isConnectionLoss } from '../../cloud/sync-errors.ts'
 
@@ -26,7 +27,7 @@ export function createRetentionSync(context: SyncContext): RetentionSync {
     clearTimeout(retryTimer)
     const running = runningSync(context)
     const { setAt } = choice
-    if (!running || !(setAt > 0)) return
+    if (!running || !(setAt > othersChoseUntil())) return
     const path = pathOf(running.userId)
     try {
       await running.cloud.documents.transaction(async (transaction) => {
