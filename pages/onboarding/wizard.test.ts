@@ -66,7 +66,7 @@ test('leads by Enter alone from the welcome to the shelf, and pastes nothing on 
   await close()
 })
 
-test('catches what the user copies elsewhere, also while it is hidden, and keeps the answers', async () => {
+test('catches what the user copies elsewhere, also while it is hidden, and keeps the answers, also over a restart', async () => {
   const { page, core, push, press, isAt, close } = await openWizard()
   // The second click of a double click must not pass over the demo.
   await page.getByRole('button', { name: 'Continue' }).dblclick()
@@ -89,6 +89,12 @@ test('catches what the user copies elsewhere, also while it is hidden, and keeps
   await press('Continue')
   await press('Extract this clip')
   await page.getByText('Extracted: emails').waitFor()
+
+  // As when the program is started anew.
+  await page.reload()
+  await isAt('ai_demo')
+  await press('Back')
+  await page.getByText('Continue when you’re ready').waitFor()
   await close()
 })
 

@@ -5,6 +5,7 @@ import { horizontalShelfHeight } from '../../packages/shared/shelf-rules.ts'
 import { core } from '../bridge/vellumate.ts'
 import { isOnboarding, isSidebar, useAppStore } from '../store/app-store.ts'
 import { IconButton } from '../ui/button.tsx'
+import { keepProgress } from '../onboarding/kept-progress.ts'
 import { Onboarding } from '../onboarding/wizard.tsx'
 import { classNames } from '../ui/class-names.ts'
 import { CloseIcon, PauseIcon, SettingsIcon, SnippetIcon } from '../ui/icons.tsx'
@@ -211,6 +212,7 @@ export function OverlayView() {
   const isNewStyle = useAppStore((state) => state.settings?.v2Ui ?? false)
   useOverlayVisibility()
   useEffect(followQuickPasteOrder, [])
+  useEffect(keepProgress, [])
   const showing = useShowings(isVisible)
 
   const isOnboardingPending = useAppStore(isOnboarding)
