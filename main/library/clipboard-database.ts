@@ -167,7 +167,7 @@ export class ClipboardDatabase {
   readonly hasItemWithHash = this.on(reads.hasItemWithHash)
   readonly isLive = this.on(reads.isLive)
   readonly getHashForId = this.on(records.getHashForId)
-  readonly isRecoveryCode = this.on(records.isRecoveryCode)
+  readonly recoveryCodes = this.on(records.recoveryCodes)
   readonly getAllItemIds = this.on(reads.getAllItemIds)
   readonly eachItemId = this.on(reads.eachItemId)
   readonly countActiveItems = this.on(reads.countActiveItems)

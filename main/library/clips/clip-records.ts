@@ -99,9 +99,13 @@ export function getCollectionIds(store: Store, id: string): string[] {
   return hash ? collectionIdsForHash(store, hash) : []
 }
 
-/** Whether a clip of the library keeps an account's recovery code under this hash. */
-export const isRecoveryCode = (store: Store, hash: string): boolean =>
-  store.get(`SELECT 1 FROM clipboard_items WHERE hash = ? AND id LIKE '${RECOVERY_CLIP_ID}%'`, hash) !== undefined
+/** The hashes of the clips that keep accounts' recovery codes. */
+export const recoveryCodes = (store: Store): Set<string> =>
+  new Set(
+    store
+      .all<{ hash: string }>(`SELECT hash FROM clipboard_items WHERE id GLOB '${RECOVERY_CLIP_ID}*'`)
+      .map(({ hash }) => hash),
+  )
 
 export const getHashForId = (store: Store, id: string): string | null =>
   store.get<{ hash: string }>('SELECT hash FROM clipboard_items WHERE id = ?', id)?.hash ?? null

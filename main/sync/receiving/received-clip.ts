@@ -31,7 +31,7 @@ export const isKnownHere = (
 /** What a document may do here, which somebody without the account's key may have written. */
 export function reachHere(context: Pick<SyncContext, 'library' | 'held'>, document: CloudClipboardDocument) {
   // Copied on another device, the recovery code is a clip like any other there. Here it keeps its name.
-  if (document.hash && context.library.isRecoveryCode(document.hash)) return 'ignored'
+  if (document.hash && context.library.recoveryCodes().has(document.hash)) return 'ignored'
   const isProven = isGenuine(context.held.key, document)
   return reachOfClip({ isProven, isHere: !isProven && isKnownHere(context, document) })
 }

@@ -63,9 +63,10 @@ export function createMembershipSync(context: SyncContext): MembershipSync {
     serverTime: 'syncedAt',
     all() {
       // Its clip never arrives there: the others would wait for it in vain.
+      const recoveryCodes = library.recoveryCodes()
       const memberships = library
         .getManualMemberships()
-        .filter(({ hash }) => !library.isRecoveryCode(hash) && !isUnproven(hash))
+        .filter(({ hash }) => !recoveryCodes.has(hash) && !isUnproven(hash))
       return new Map(memberships.map((one) => [idOf(one.collectionId, one.hash), one]))
     },
     ownSince: ({ collectionId }, userId) => (library.isOfFormerAccount(collectionId, userId) ? null : Date.now()),
