@@ -166,6 +166,24 @@ it('archives a folder and unpacks it elsewhere', async () => {
   expect(await store.extractDirectory(asset.snapshotPath, 'clip2', asset.id, 'trip')).toBe(unpacked)
 })
 
+it('keeps the whole of a folder that is cut and pasted meanwhile, and tells what was deleted', async () => {
+  const store = newStore()
+  const going = async (name: string, go: (path: string) => void) => {
+    for (let at = 0; at < 300; at++) source(`${name}/${at}`)
+    const path = join(folder, 'sources', name)
+    const copy = store.prepareOne(name, path, 0)
+    const files = () => readdirSync(join(folder, `store${stores - 1}`, name), { recursive: true })
+    await until(() => expect(files()).toContainEqual(expect.stringContaining('transport.zip')))
+    go(path)
+    return copy
+  }
+  const moved = await going('moved', (path) => renameSync(path, `${path}-elsewhere`))
+  expect(readdirSync(await store.extractDirectory(moved.snapshotPath, 'moved', 'a', 'moved'))).toHaveLength(300)
+  expect(moved.leftOut).toBeUndefined()
+  const deleted = await going('deleted', (path) => rmSync(path, { recursive: true }))
+  expect(deleted.leftOut).toContain('(removed before it was copied)')
+})
+
 it('archives what hardly takes room, and names that mean something else in an archive, so that they come back', async () => {
   const store = newStore({ maxExpansionRatio: 5 })
   const names = ['disk.img', 'C: Notes.txt', 'a\\b.txt', 'a:b.txt', 'a_b.txt']
@@ -274,7 +292,7 @@ async function archive(name: string, ...entries: Partial<TreeEntry>[]): Promise<
   const path = join(folder, name)
   const whole = entries.map((entry) => ({ name: 'x', size: 0, mode: 0o100644, modifiedAt: new Date(), ...entry }))
   const chunks: Buffer[] = []
-  for await (const chunk of zipArchive({ entries: whole, unreadable: [] })) chunks.push(chunk)
+  for await (const chunk of zipArchive({ entries: whole, missing: [] })) chunks.push(chunk)
   // The writer refuses names that lead out of the archive, so they get their dots afterwards.
   writeFileSync(path, Buffer.concat(chunks).toString('latin1').replaceAll('/00', '/..'), 'latin1')
   return path

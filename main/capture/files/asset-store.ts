@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import { createReadStream, createWriteStream, type Stats } from 'node:fs'
-import { chmod, lstat, mkdir, readdir, rename, rm, stat, utimes, writeFile } from 'node:fs/promises'
+import { chmod, lstat, mkdir, open, readdir, rename, rm, stat, utimes, writeFile } from 'node:fs/promises'
 import { basename, dirname, join, normalize } from 'node:path'
 import { Transform, type Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
@@ -363,7 +363,18 @@ export class AssetStore {
   }
 
   async #archiveFolder(source: string | Buffer, archivePath: string, found: Stats): Promise<Snapshot> {
-    const tree = await this.withReadTimeout('scanning folder', (alive) => scanTree(source, this.#limits, alive))
+    const folder = await this.withReadTimeout('opening folder', () => open(source))
+    try {
+      // Cut and pasted, it moves while it is read: Linux still finds what is in it by its handle.
+      const root = process.platform === 'linux' ? `/proc/self/fd/${folder.fd}` : source
+      return await this.#archiveTree(root, archivePath, found)
+    } finally {
+      await folder.close()
+    }
+  }
+
+  async #archiveTree(root: string | Buffer, archivePath: string, found: Stats): Promise<Snapshot> {
+    const tree = await this.withReadTimeout('scanning folder', (alive) => scanTree(root, this.#limits, alive))
     const changedAt = Math.max(found.ctimeMs, tree.changedAt)
     const archiveIt = (compress: boolean) =>
       this.#write(archivePath, {

@@ -5,6 +5,7 @@ import { Transform, type Readable } from 'node:stream'
 import { finished, pipeline } from 'node:stream/promises'
 import { getFileNameLowLevel, openPromise, type Entry } from 'yauzl'
 import { ZipFile } from 'yazl'
+import type { FileLeftBehind } from '../../../packages/shared/clip.ts'
 import { nameWithReasons } from '../../../packages/shared/files-left-behind.ts'
 import { pieceOf } from '../../core/file-hash.ts'
 import { distinctNames, isWithin } from '../../core/safe-segment.ts'
@@ -52,19 +53,27 @@ interface Tree {
   /** When something in the folder was last changed. */
   changedAt: number
   entries: TreeEntry[]
-  /** What this user may not read, by its names in the archive. */
-  unreadable: string[]
+  /** What the archive lacks, by its names there. */
+  missing: FileLeftBehind[]
 }
 
-const codeOf = (error: unknown) => (error as NodeJS.ErrnoException).code ?? ''
-const isForbidden = (error: unknown) => ['EACCES', 'EPERM'].includes(codeOf(error))
-/** Removed while the folder was read. */
-const isGone = (error: unknown) => codeOf(error) === 'ENOENT'
+const REASONS: Record<string, string> = {
+  EACCES: 'may not be read',
+  EPERM: 'may not be read',
+  ENOENT: 'removed before it was copied',
+}
+
+/** Without a file that cannot be had, the rest of its folder is still worth keeping. Other errors are thrown again. */
+function leaveOut(missing: FileLeftBehind[], name: string, error: unknown): void {
+  const reason = REASONS[(error as NodeJS.ErrnoException).code ?? '']
+  if (!reason) throw error
+  missing.push({ name, reason })
+}
 
 /** Lists all that is in a folder, the folder's own name left out. Links fail: they may lead anywhere. */
 export async function scanTree(root: string | Buffer, limits: TreeLimits, onRead?: () => void): Promise<Tree> {
-  const tree: Tree = { size: 0, changedAt: 0, entries: [], unreadable: [] }
-  const { entries, unreadable } = tree
+  const tree: Tree = { size: 0, changedAt: 0, entries: [], missing: [] }
+  const { entries, missing } = tree
   const scan = async (names: Buffer[], folder: string | Buffer, prefix: string, depth: number): Promise<void> => {
     if (depth > limits.maxDepth) throw new Error(`folder exceeds ${limits.maxDepth} levels`)
     const namesInArchive = distinctNames(
@@ -92,8 +101,7 @@ export async function scanTree(root: string | Buffer, limits: TreeLimits, onRead
           entries.push({ ...entry, name, path, size: found.size })
         } else throw new Error(`unsupported special file: ${textOfName(nameOnDisk)}`)
       } catch (error) {
-        if (isForbidden(error)) unreadable.push(name)
-        else if (!isGone(error)) throw error
+        leaveOut(missing, name, error)
       }
     }
   }
@@ -102,10 +110,10 @@ export async function scanTree(root: string | Buffer, limits: TreeLimits, onRead
 }
 
 /**
- * A zip archive as it is made: each file is opened when its turn comes. What may not be read is left out, and the archive
+ * A zip archive as it is made: each file is opened when its turn comes. What cannot be read then is left out, and the archive
  * says so itself, in its comment.
  */
-export function zipArchive({ entries, unreadable }: Pick<Tree, 'entries' | 'unreadable'>, compress = true): Readable {
+export function zipArchive({ entries, missing }: Pick<Tree, 'entries' | 'missing'>, compress = true): Readable {
   const zip = new ZipFile()
   const archive = zip.outputStream as Readable
   // The library tells of failures only here; the archive then never ends by itself.
@@ -114,7 +122,7 @@ export function zipArchive({ entries, unreadable }: Pick<Tree, 'entries' | 'unre
   archive.on('close', () => beingRead?.destroy())
 
   async function add(): Promise<void> {
-    const leftOut = [...unreadable]
+    const leftOut = [...missing]
     for (const { name, path, size, mode, modifiedAt: mtime } of entries) {
       if (path === undefined) {
         zip.addEmptyDirectory(name, { mtime, mode })
@@ -126,14 +134,13 @@ export function zipArchive({ entries, unreadable }: Pick<Tree, 'entries' | 'unre
         // Given up while the file was being opened.
         if (archive.destroyed) beingRead.destroy()
       } catch (error) {
-        if (isForbidden(error)) leftOut.push(name)
-        else if (!isGone(error)) throw error
+        leaveOut(leftOut, name, error)
         continue
       }
       zip.addReadStream(beingRead, name, { mtime, mode, compress, forceZip64Format: size >= WIDE_FROM })
       await finished(beingRead)
     }
-    const comment = encodeURIComponent(nameWithReasons(leftOut.map((name) => ({ name, reason: 'may not be read' }))))
+    const comment = encodeURIComponent(nameWithReasons(leftOut))
     zip.end({ comment, forceZip64Format: false })
   }
   add().catch((error: Error) => archive.destroy(error))
