@@ -9,7 +9,7 @@ import { videoLinkThumbnailUrl } from '../../packages/shared/youtube-links.ts'
 import { isMarkedByPasswordManager, MAX_TEXT_SCAN } from '../../packages/shared/sensitive-content.ts'
 import { addToClip, isPresent, type CaptureContext } from './capture-context.ts'
 import { isSensitiveCopy } from './describe-copy.ts'
-import { enrichFileClip } from './files/file-clips.ts'
+import { enrichFileClip, fileInfosOf } from './files/file-clips.ts'
 import { takeSnapshots } from './file-transfers.ts'
 import { UNKNOWN_SOURCE } from './sources/foreground-record.ts'
 import { getSourceOfCopy, type ForegroundSource } from './sources/foreground-source.ts'
@@ -135,6 +135,7 @@ async function previewLink(context: EnrichmentContext, capture: StoredCapture): 
 async function keepFiles(context: EnrichmentContext, { item, clip }: StoredCapture): Promise<void> {
   const { paths = [], thumbnail } = clip.metadata
   if (clip.type !== 'file' || paths.length === 0) return
+  const found = fileInfosOf(paths) // Cut files are soon elsewhere.
   const snapshots = await takeSnapshots(context, item.id, paths, [...paths.keys()], 'failed')
   const localAssets = snapshots.flatMap(({ asset }) => asset ?? [])
   const fileTransfers = snapshots.map(({ transfer }) => transfer)
@@ -145,7 +146,7 @@ async function keepFiles(context: EnrichmentContext, { item, clip }: StoredCaptu
   const before = { fetchedFiles: undefined, leftBehind: undefined }
   if (!addToClip(context, item.id, { localAssets, fileTransfers, paths, ...before })) return
   const previewPaths = paths.map((path, index) => snapshots[index]?.asset?.snapshotPath ?? path)
-  addVisual(context, item.id, await enrichFileClip(paths, Boolean(thumbnail), { previewPaths }))
+  addVisual(context, item.id, await enrichFileClip(paths, Boolean(thumbnail), { previewPaths, found }))
 }
 
 /**

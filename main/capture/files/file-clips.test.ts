@@ -1,11 +1,11 @@
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, truncateSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync, truncateSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import sharp from 'sharp'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { runTool, type Tools } from '../../core/processes.ts'
-import { buildFileClipFromPaths, enrichFileClip, extractCompanionClipboardText } from './file-clips.ts'
+import { buildFileClipFromPaths, enrichFileClip, extractCompanionClipboardText, fileInfosOf } from './file-clips.ts'
 import { mediaMetadata } from './media-previews.ts'
 import { detectEntitiesNative, mightContainEntities } from '../native-entities.ts'
 import { readMultipleImagesMac } from '../clipboard/pasteboard-pictures.ts'
@@ -107,6 +107,13 @@ it('shows and measures a single film or song', async () => {
   })
   const song = await enrichFileClip([at('song.flac')], true, patient)
   expect(song).toMatchObject({ mediaDuration: 3, mediaTitle: 'A Title', mediaArtist: 'Someone' })
+
+  // Cut and pasted while its copy was taken.
+  const found = fileInfosOf([at('song.flac')])
+  await found
+  renameSync(at('song.flac'), at('kept.flac'))
+  const moved = await enrichFileClip([at('song.flac')], true, { ...patient, found, previewPaths: [at('kept.flac')] })
+  expect(moved).toEqual(song)
 })
 
 it('draws documents on macOS, but none that are huge', async () => {

@@ -87,23 +87,32 @@ async function fileInfo(path: string): Promise<FileInfo[]> {
   }
 }
 
+/** Sizes and kinds of the files that are there. */
+export const fileInfosOf = async (paths: readonly string[]): Promise<FileInfo[]> =>
+  (await Promise.all(paths.map(fileInfo))).flat()
+
 /**
  * What a file clip's card shows beyond names: sizes, and for a single file its picture and length.
- * `previewPaths` are the files to draw where they differ from the ones copied: our own copies stay when those go.
+ * `previewPaths` are the files to draw where they differ from the ones copied: our own copies stay when those go. `found` is
+ * what was there before.
  */
 export async function enrichFileClip(
   paths: readonly string[],
   hasThumbnail: boolean,
-  { previewPaths = paths, tools = systemTools }: { previewPaths?: readonly string[]; tools?: Tools } = {},
+  {
+    previewPaths = paths,
+    found = fileInfosOf(paths),
+    tools = systemTools,
+  }: { previewPaths?: readonly string[]; found?: Promise<FileInfo[]>; tools?: Tools } = {},
 ): Promise<ItemMetadata> {
-  const found = (await Promise.all(paths.map(fileInfo))).flat()
-  const fileInfos = found.slice(0, MAX_FILE_INFOS)
-  const files = found.filter(({ kind }) => kind === 'file')
-  const patch: ItemMetadata = found.length
+  const there = await found
+  const fileInfos = there.slice(0, MAX_FILE_INFOS)
+  const files = there.filter(({ kind }) => kind === 'file')
+  const patch: ItemMetadata = there.length
     ? {
         fileInfos,
         totalSize: files.reduce((sum, { size = 0 }) => sum + size, 0),
-        folderCount: found.length - files.length,
+        folderCount: there.length - files.length,
       }
     : {}
   const [path] = paths
@@ -119,5 +128,5 @@ export async function enrichFileClip(
     else if (small && DOCUMENT_EXTENSIONS.has(extension))
       thumbnail = await documentPreview(previewPath, tools).catch(() => null)
   }
-  return { ...patch, ...(thumbnail && { thumbnail }), ...(await mediaMetadata(path, extension, tools)) }
+  return { ...patch, ...(thumbnail && { thumbnail }), ...(await mediaMetadata(previewPath, extension, tools)) }
 }
