@@ -174,6 +174,22 @@ it('gives the recovery code that an older version kept to the account that it op
   expect(device.library.getItem(id)).toMatchObject({ content: recoveryCode, isPinned: true, title: clip.title })
 })
 
+it('tells the account nothing of the recovery code, not even its hash', async () => {
+  const { device } = await account.first()
+  const { id, hash } = device.library.getItem(recoveryClipId('ann'))!
+  await device.on(() => device.context.historyUpload.uploadImported('ann'))
+  const query = vi.spyOn(device.connection.documents, 'query')
+  await device.on(async () => {
+    const { deletion } = device.context
+    await deletion.deleteItem({ id, hash })
+    await expect(deletion.restoreDeletedItem(id)).rejects.toThrow('no longer available')
+    await deletion.purgeDeletedItem(id)
+  })
+  expect(JSON.stringify(query.mock.calls)).not.toContain(hash)
+  expect(account.cloud.log.join()).not.toContain(hash)
+  expect(account.held()).not.toContain(hash)
+})
+
 it('turns off and on again for all devices, and no clip is lost', async () => {
   const { device } = await account.first()
   const { id, hash } = await device.copy('wonder')

@@ -13,7 +13,7 @@ import * as updates from './clips/clip-updates.ts'
 import { exactHash, hashOf, separatePictures } from './clips/picture-hashes.ts'
 import { prepareCopy } from './clips/prepared-copy.ts'
 import { findSamePicture } from './clips/same-picture.ts'
-import { isOfFormerAccount, leaveToAccount, leaveWhatIsAhead, renameFormerAccount } from './upkeep/former-accounts.ts'
+import { staysHere, leaveToAccount, leaveWhatIsAhead, renameFormerAccount } from './upkeep/former-accounts.ts'
 import { filesOf } from './upkeep/library-files.ts'
 import { prepareRestore } from './upkeep/restore-library.ts'
 import { seedSystemCollections } from './collections/collection-seeds.ts'
@@ -259,7 +259,7 @@ export class ClipboardDatabase {
   readonly leaveToAccount = this.on(leaveToAccount)
   readonly leaveWhatIsAhead = this.on(leaveWhatIsAhead)
   readonly renameFormerAccount = this.on(renameFormerAccount)
-  readonly isOfFormerAccount = this.on(isOfFormerAccount)
+  readonly staysHere = this.on(staysHere)
 
   // The history as a file, and copies of the library
   readonly exportData = this.on(historyFile.exportData)

@@ -1,3 +1,4 @@
+import { RECOVERY_CLIP_ID } from '../../../packages/shared/recovery-clip.ts'
 import { inSlices } from '../store/slices.ts'
 import type { Store } from '../store/store.ts'
 
@@ -68,8 +69,9 @@ export async function leaveToAccount(store: Store, account: string, until: numbe
 export const renameFormerAccount = (store: Store, account: string, now: string): void =>
   void store.run('UPDATE former_accounts SET account = ? WHERE account = ?', now, account)
 
-/** Whether a clip, snippet or collection must not reach this account, because it is another one's. */
-export const isOfFormerAccount = (store: Store, id: string, account: string): boolean =>
+/** Whether a clip, snippet or collection must not reach this account: it is another one's, or a recovery code. */
+export const staysHere = (store: Store, id: string, account: string): boolean =>
+  id.startsWith(RECOVERY_CLIP_ID) ||
   store.get(
     `SELECT 1 FROM former_accounts WHERE id = ? AND account <> ? AND until >= coalesce(
        (SELECT updated_at FROM clipboard_items WHERE id = former_accounts.id),

@@ -22,7 +22,7 @@ const copy = (content: string) => device.library.upsertItem({ content })
 const of = (userId: string) =>
   device.library
     .getAllItems()
-    .filter(({ id }) => !device.library.isOfFormerAccount(id, userId))
+    .filter(({ id }) => !device.library.staysHere(id, userId))
     .map(({ content }) => content)
     .toSorted()
 
@@ -52,7 +52,7 @@ it('knows whose a thing is that is dated ahead, by a clock that was wrong', asyn
   copy("Bob's")
   await syncAs('bob')
   expect(of('bob')).toEqual(["Bob's"])
-  expect(device.library.isOfFormerAccount('s', 'bob')).toBe(true)
+  expect(device.library.staysHere('s', 'bob')).toBe(true)
 })
 
 it('notes a sign-out that comes while the library still changes hands', async () => {

@@ -59,6 +59,10 @@ export function createCloudDeletion(context: SyncContext): CloudDeletion {
     return { userId: user.uid, documents: cloud.documents, clips: clipsOf(user.uid) }
   }
 
+  /** None for a clip that must not reach the account: asking for it would name its hash there. */
+  const knownDocuments = async (documents: CloudDocuments, userId: string, clipId: string, hash: string | null) =>
+    library.staysHere(clipId, userId) ? [] : documentsOf(documents, userId, clipId, hash)
+
   async function listRecentlyDeleted(max = LIST_MAX): Promise<RecentlyDeletedItem[]> {
     const { cloud, user } = session
     if (!cloud || !user) return []
@@ -85,7 +89,7 @@ export function createCloudDeletion(context: SyncContext): CloudDeletion {
 
   async function restoreOne(clipId: string, hash: string | null): Promise<void> {
     const { userId, documents, clips } = signedIn('Sign in to restore deleted clips.')
-    const found = await documentsOf(documents, userId, clipId, hash)
+    const found = await knownDocuments(documents, userId, clipId, hash)
     const clip = found.find(holdsClip)
     if (!clip) throw new ClipUnavailableError()
     const now = Date.now()
@@ -245,7 +249,7 @@ export function createCloudDeletion(context: SyncContext): CloudDeletion {
     async purgeDeletedItem(clipId) {
       const { userId, documents } = signedIn('Sign in to manage deleted clips.')
       await queue.flushDeletes(userId)
-      const found = await documentsOf(documents, userId, clipId, library.getHashForId(clipId))
+      const found = await knownDocuments(documents, userId, clipId, library.getHashForId(clipId))
       await purge(
         documents,
         userId,

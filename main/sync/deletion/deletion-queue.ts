@@ -141,7 +141,7 @@ export function createDeletionQueue(context: SyncContext) {
 
   async function deleteItems(deleted: readonly Pick<PendingDelete, 'id' | 'hash' | 'seen'>[]): Promise<void> {
     const userId = waitingAccount(context)
-    const clips = userId ? deleted.filter(({ id }) => !library.isOfFormerAccount(id, userId)) : []
+    const clips = userId ? deleted.filter(({ id }) => !library.staysHere(id, userId)) : []
     if (!userId || clips.length === 0) return
     const at = Date.now()
     const known = getPullCursor(userId) ?? undefined

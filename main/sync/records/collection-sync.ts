@@ -63,8 +63,7 @@ export function createCollectionSync(context: SyncContext): CollectionSync {
     serverTime: 'syncedAt',
     all: () => new Map(library.listCollections().map((collection) => [collection.id, collection])),
     // The built-in ones are the same everywhere until the user hides or moves them.
-    ownSince: ({ id, isSystem, createdAt }, userId) =>
-      isSystem || library.isOfFormerAccount(id, userId) ? null : createdAt,
+    ownSince: ({ id, isSystem, createdAt }, userId) => (isSystem || library.staysHere(id, userId) ? null : createdAt),
     toFields,
     read,
     isSame: (here, there) =>

@@ -69,7 +69,7 @@ export function createMembershipSync(context: SyncContext): MembershipSync {
         .filter(({ hash }) => !recoveryCodes.has(hash) && !isUnproven(hash))
       return new Map(memberships.map((one) => [idOf(one.collectionId, one.hash), one]))
     },
-    ownSince: ({ collectionId }, userId) => (library.isOfFormerAccount(collectionId, userId) ? null : Date.now()),
+    ownSince: ({ collectionId }, userId) => (library.staysHere(collectionId, userId) ? null : Date.now()),
     toFields,
     read,
     isSame: (here, there) => here.sortOrder === there.sortOrder && there.transferLoaded === undefined,

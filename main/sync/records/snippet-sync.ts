@@ -59,7 +59,7 @@ export function createSnippetSync(context: SyncContext): SnippetSync {
     name: 'snippets',
     serverTime: 'updatedAtTs',
     all: () => new Map(library.listSnippets().map((snippet) => [snippet.id, snippet])),
-    ownSince: ({ id, updatedAt }, userId) => (library.isOfFormerAccount(id, userId) ? null : updatedAt),
+    ownSince: ({ id, updatedAt }, userId) => (library.staysHere(id, userId) ? null : updatedAt),
     toFields,
     read,
     isSame: (here, there) =>

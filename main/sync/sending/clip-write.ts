@@ -1,7 +1,6 @@
 import type { ClipboardItem } from '../../../packages/shared/clip.ts'
 import type { CloudClipboardDocument } from '../../../packages/shared/cloud-clip-document.ts'
 import { isLookAlikeKey } from '../../../packages/shared/image-identity.ts'
-import { isRecoveryCodeClip } from '../../../packages/shared/recovery-clip.ts'
 import { clipContentEventAt, clipShelfRecency } from '../../../packages/shared/shelf-rules.ts'
 import { isUnproven } from '../../../packages/shared/unproven-clips.ts'
 import { increment, SERVER_TIME } from '../../cloud/cloud.ts'
@@ -97,9 +96,9 @@ export function createClipWrite(context: SyncContext, reservations: Reservations
   /** Returns without a write when there is nothing that the account may have. */
   return async function writeItemToCloudNow(asked: ClipboardItem, allowHandoff = false): Promise<void> {
     const { cloud, user } = session
-    if (!cloud || !user || isRecoveryCodeClip(asked.metadata) || isUnproven(asked.hash)) return
+    if (!cloud || !user || isUnproven(asked.hash)) return
     const { uid } = user
-    if (library.isOfFormerAccount(asked.id, uid)) return
+    if (library.staysHere(asked.id, uid)) return
     if (needsKey(context, uid)) throw new E2eeLockedWriteError()
     // Its envelope would take the place of the content that the account still has.
     if (library.isUnreadable(asked)) throw new StorageSkippedError('it cannot be read any more')

@@ -85,7 +85,7 @@ export function createHistoryUpload(context: SyncContext): HistoryUpload {
       if (!isStillRunning(userId)) return false
       const page = library.getItemsBefore(place, PAGE)
       if (page.length === 0) return true
-      const missing = page.filter(({ id, hash }) => !received.has(hash) && !library.isOfFormerAccount(id, userId))
+      const missing = page.filter(({ id, hash }) => !received.has(hash) && !library.staysHere(id, userId))
       for (const group of groupsOf(missing, AT_ONCE)) {
         await Promise.all(group.map((clip) => uploadForBackfill(userId, clip)))
         if (!isStillRunning(userId)) return false
@@ -104,7 +104,7 @@ export function createHistoryUpload(context: SyncContext): HistoryUpload {
 
   /** Pins and favourites that were here before are news to the account: it adds them to its own. */
   function bringFlags(userId: string): void {
-    const clips = library.getFlaggedClips().filter(({ id }) => !library.isOfFormerAccount(id, userId))
+    const clips = library.getFlaggedClips().filter(({ id }) => !library.staysHere(id, userId))
     const flagged = clips.map((clip) => ({ hash: clip.hash, flags: CLIP_FLAGS.filter((flag) => clip[flag]) }))
     setPendingFlags(userId, flagged, nameOfUse(getDeviceId(), Date.now()))
   }
@@ -170,7 +170,7 @@ export function createHistoryUpload(context: SyncContext): HistoryUpload {
 
   /** Returns whether the clip went up. */
   async function uploadForCatchUp(cloud: Cloud, userId: string, clip: ClipboardItem): Promise<boolean> {
-    if (!clip.hash || isLeftToItsPush(clip) || library.isOfFormerAccount(clip.id, userId)) return false
+    if (!clip.hash || isLeftToItsPush(clip) || library.staysHere(clip.id, userId)) return false
     if (!(await isMissingInCloud(cloud, userId, clip))) return false
     try {
       await context.push.writeItemToCloud(clip)
