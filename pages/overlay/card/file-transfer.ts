@@ -99,8 +99,7 @@ export function resolveFileTransferInfo(metadata: Metadata): FileTransferInfo | 
   const status = fileTransferInfo(metadata?.fileTransfers)
   if (status && status.tone !== 'ok') return status
   const unreadable = leftOutOfFolders(metadata?.localAssets)
-  if (unreadable)
-    return { label: 'Partly unreadable', tone: 'error', retryable: false, detail: `Left out: ${unreadable}` }
+  if (unreadable) return { label: 'Partly missing', tone: 'error', retryable: false, detail: `Left out: ${unreadable}` }
   if (!isText(metadata?.syncedFrom) || metadata.transferPending === true) return status
   const count = recordsIn(metadata.files).filter(({ storagePath }) => isText(storagePath)).length
   const leftBehind = filesLeftBehind(metadata)
