@@ -240,11 +240,8 @@ export function createClipList() {
     for (const id of ids) removeItem(id)
   }
 
-  function onUndone(clips: readonly ClipboardListItem[], isSameView: boolean) {
-    if (!isSameView) {
-      void refresh()
-      return
-    }
+  async function onUndone(clips: readonly ClipboardListItem[], isSameView: boolean) {
+    if (!isSameView) return refresh()
     for (const clip of clips.toReversed()) {
       if (!insert(clip)) nextOffset = Math.max(0, nextOffset - 1)
     }

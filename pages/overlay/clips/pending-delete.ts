@@ -29,8 +29,8 @@ interface PendingDelete {
 /** What the list data must know to keep counting where its pages start. */
 interface DeleteListener {
   onCommitted: (ids: ReadonlySet<string>) => void
-  /** The clips are to be shown again, in the same view or in another one that may hold them. */
-  onUndone: (clips: readonly ClipboardListItem[], isSameView: boolean) => void
+  /** Shows the clips again, in the same view or in another one that may hold them. */
+  onUndone: (clips: readonly ClipboardListItem[], isSameView: boolean) => Promise<void>
 }
 
 let pending: PendingDelete | null = null
@@ -86,7 +86,7 @@ function take(): PendingDelete | null {
 
 /** A clip that other people share may not be this user's to delete. */
 function putBack({ clips, view }: PendingDelete, error: unknown) {
-  listener?.onUndone(clips, view === currentView().signature)
+  void listener?.onUndone(clips, view === currentView().signature)
   useAppStore.getState().setToast({ message: errorText(error, 'The clip could not be deleted') })
 }
 
@@ -116,9 +116,9 @@ export function undoDelete() {
   plan([])
   const { chosenId, setToast, setChosenId } = useAppStore.getState()
   setToast(null)
-  listener?.onUndone(taken.clips, taken.view === currentView().signature)
+  const areBack = listener?.onUndone(taken.clips, taken.view === currentView().signature)
   if (chosenId === taken.heirId) setChosenId(taken.selectedId)
-  showSelected()
+  void areBack?.then(showSelected)
 }
 
 /** The selected clip or, when it goes, the one beside it: so that deleting goes on where it was. */

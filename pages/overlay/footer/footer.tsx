@@ -7,6 +7,7 @@ import { useFileProgressStore } from '../../store/progress-stores.ts'
 import { IconButton } from '../../ui/button.tsx'
 import { ArrowDownIcon, ArrowUpIcon, CheckIcon, ClipboardIcon, QueueIcon, UndoIcon } from '../../ui/icons.tsx'
 import { Spinner } from '../../ui/spinner.tsx'
+import { isUnfiltered, isViewShown } from '../clips/shelf-view.ts'
 import { PasteQueuePanel } from './paste-queue-panel.tsx'
 import { FINISHED_MS, summariseTransfers } from './transfer-summary.ts'
 import './footer.css'
@@ -152,6 +153,7 @@ export function UsageStat() {
   const isVertical = useAppStore(isSidebar)
   const [counted, setCounted] = useState<number | null>(null)
   const loaded = useAppStore((state) => state.items.length)
+  const isShelfEmpty = useAppStore((state) => isUnfiltered(state) && isViewShown(state) && state.items.length === 0)
   const isKept = useAppStore(({ settings }) => isForeverRetentionDays(settings?.historyRetentionDays ?? 0))
   const isDescribed = useAppStore(({ settings }) => settings?.aiEnabled && settings.aiImageCaptions)
   // Lives only while the overlay is shown, so this is once a showing.
@@ -166,7 +168,8 @@ export function UsageStat() {
   if (counted === null) return null
   // What was copied since then stands on the shelf: a first user must not read less than there is to see.
   const total = Math.max(counted, loaded)
-  if (total === 0) {
+  // The core also counts what lies in Recently Deleted.
+  if (total === 0 || isShelfEmpty) {
     const arrows = isVertical ? '↑ ↓' : '← →'
     return <p className="footer-line">{arrows} Navigate · Click Copy · Enter Paste · Trigger+Enter Snippet</p>
   }

@@ -466,8 +466,8 @@ describe('a long library', () => {
     await close()
   })
 
-  test('after many clips were deleted the next one is in sight', async () => {
-    const { cards, card, press, selected, scroll, close } = await openLong(300, 'no-preference')
+  test('after many clips were deleted the next one is in sight, and so is one brought back into another view', async () => {
+    const { page, cards, card, press, selected, scroll, close } = await openLong(300, 'no-preference')
     await scroll(60)
     await cards.nth(2).click({ modifiers: ['Shift'] })
     await press('Delete')
@@ -477,6 +477,17 @@ describe('a long library', () => {
         const { left, right } = card.getBoundingClientRect()
         return left >= 0 && right <= innerWidth
       })
+    await expect.poll(isInSight).toBe(true)
+
+    await page.getByRole('textbox', { name: 'Search clips' }).fill('coffee')
+    await card('(78)').waitFor()
+    await card('(78)').click()
+    await press('Delete')
+    await card('(78)').waitFor({ state: 'detached' })
+    await page.getByRole('button', { name: 'Clear search' }).click()
+    await card('(79)').waitFor()
+    await page.getByRole('button', { name: 'Undo' }).click()
+    await expect.poll(() => selected().innerText()).toContain('(78)')
     await expect.poll(isInSight).toBe(true)
     await close()
   })
