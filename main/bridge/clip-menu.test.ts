@@ -144,7 +144,7 @@ it('opens files that are there, and asks little of a clip that somebody shared',
   const { id } = core.library.upsertItem({ ...textClip(JSON.stringify(['/gone.txt', path])), type: 'file' })
   expect((await open(id)).slice(-6)).toEqual(['-', 'Download…', 'Open', 'Show in file manager', '-', 'Delete'])
   core.desktop.menus.pickShown('Open')
-  expect(core.desktop.calls.of('dialogs.openPath')).toEqual([[path]])
+  expect(core.told.at(-1)).toMatchObject(['asking', 'clipboard:menuAction', { action: 'open', id }])
 
   const picture = core.library.upsertItem({ type: 'image', content: PIXEL, title: 'Image', preview: '[Image]' })
   const shared = { ...picture, id: 's', metadata: { shared: true } }

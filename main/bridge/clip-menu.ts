@@ -14,7 +14,6 @@ import type { MenuAction, MenuTemplate, Submenu } from '../../platform/menus.ts'
 import type { DesktopWindow } from '../../platform/windows.ts'
 import { writeToClipboard } from '../capture/clipboard/write-clipboard.ts'
 import { isBackendConfigured, SHARE_LINK_BASE_URL } from '../core/configuration.ts'
-import { letChange } from '../core/kept-files.ts'
 import { getSettings } from '../core/settings-store.ts'
 import type { CoreServices } from '../services/core-services.ts'
 import type { RequestHandlers } from './bridge-transport.ts'
@@ -144,11 +143,7 @@ async function filePart(
 ): Promise<Entry[]> {
   const { dialogs, app } = desktop
   // The shelf would lie on the program that opens, without the keyboard.
-  const leaveTo = (open: Promise<unknown>) => void open.then(() => overlay.hideOverlay())
-  const openFile = (path: string) => () => {
-    void letChange(path, false)
-    leaveTo(dialogs.openPath(path))
-  }
+  const reveal = (path: string) => void dialogs.reveal(path).then(() => overlay.hideOverlay())
   if (clip.type !== 'file') return []
   const [path] = await filesThere(storedPaths(clip))
   const revealLabel = app.info.platform === 'darwin' ? 'Show in Finder' : 'Show in file manager'
@@ -156,8 +151,8 @@ async function filePart(
     { label: 'Download…', pick: choose('downloadFile') },
     ...(path
       ? [
-          { label: 'Open', pick: openFile(path) },
-          { label: revealLabel, pick: () => leaveTo(dialogs.reveal(path)) },
+          { label: 'Open', pick: choose('open') },
+          { label: revealLabel, pick: () => reveal(path) },
         ]
       : []),
   ]

@@ -44,6 +44,7 @@ export type ClipMenuActionName =
   | 'toggleSensitive'
   | 'duplicate'
   | 'downloadFile'
+  | 'open'
   | 'delete'
   | 'shareLink'
   | 'format'

@@ -13,12 +13,16 @@ export function openAddress(address: string) {
       .then(() => core().overlay.hide())
 }
 
-/** Opens a link in the browser and files with the application that the system has for them. */
-export async function handleOpen({ id, type, content, metadata }: ClipboardListItem) {
-  if (type === 'url') openAddress(metadata.url || content)
-  if (type !== 'file') return
+/** With the application that the system has for it. */
+export async function openFile(id: string) {
   const answer = await core().clipboard.openItem(id)
   if (!answer.ok && answer.error) say(answer.error)
+}
+
+/** Opens what a link or file card stands for. */
+export function handleOpen({ id, type, content, metadata }: ClipboardListItem) {
+  if (type === 'url') openAddress(metadata.url || content)
+  if (type === 'file') void openFile(id)
 }
 
 export function handleMap(address: string) {

@@ -118,7 +118,7 @@ export function CardBody(props: CardBodyProps) {
               icon={OpenOutsideIcon}
               label="Open"
               tooltip="Open link in browser"
-              onPress={() => void handleOpen(item)}
+              onPress={() => handleOpen(item)}
             />
           )}
           {address && <MapButton address={address} />}

@@ -145,7 +145,7 @@ export function FileActions({ item, cardSize, address, note }: FileActionsProps)
         label="Open"
         tooltip="Open file"
         iconOnly={isSmall}
-        onPress={() => void handleOpen(item)}
+        onPress={() => handleOpen(item)}
       />
       {address && !isSmall && <MapButton address={address} />}
     </div>

@@ -58,6 +58,14 @@ test('only known formats are written, and a failure is no success', async () => 
   expect(toast()).toBe('Item not found')
 })
 
+test('says why a file does not open', async () => {
+  await pick(
+    { action: 'open' },
+    { 'clipboard:openItem': () => ({ ok: false, error: 'No application is set for this' }) },
+  )
+  expect(toast()).toBe('No application is set for this')
+})
+
 test('clips are added up to the first that fails, and only what was added is said to be', async () => {
   const addItem = vi.fn<Answers['collections:addItem']>()
   addItem.mockReturnValueOnce(true).mockImplementationOnce(() => Promise.reject(new Error('Too large to share')))

@@ -12,7 +12,7 @@ import {
   toggleMark,
   writeTogether,
 } from '../clips/clip-commands.ts'
-import { previewClip } from '../card/card-actions.ts'
+import { openFile, previewClip } from '../card/card-actions.ts'
 import { addToCollection } from '../collections/collection-commands.ts'
 import { openSettings } from '../../ui/open-settings.ts'
 import { deleteWithUndo } from '../clips/pending-delete.ts'
@@ -93,6 +93,7 @@ const CARRY_OUT: Record<ClipMenuActionName, Carry> = {
   preview: ({ id }) => previewClip(id),
   duplicate: ({ id }) => duplicateClip(id),
   downloadFile: download,
+  open: ({ id }) => openFile(id),
   delete: (pick) => deleteWithUndo(idsOf(pick)),
 }
 
