@@ -9,6 +9,7 @@ import { emptyDataFolder } from '../../test/data-folder.ts'
 import type { CrashReport, SessionMarker } from './crash-reporting.ts'
 import { sanitizeRemoteText, stackFrames } from './crash-text.ts'
 import { getDeviceId, getDeviceName } from './device-identity.ts'
+import { overlayLog } from './overlay-log.ts'
 import { processorTime } from '../../test/processor-time.ts'
 
 const dataFolder = emptyDataFolder()
@@ -78,11 +79,14 @@ test('errors are logged, and reported at most once a minute while the user allow
 })
 
 test('a log that grew too large is set aside', async () => {
-  writeLog('crash.log', 'x'.repeat(2 * 1024 * 1024 + 1))
+  const much = 'x'.repeat(2 * 1024 * 1024 + 1)
+  for (const name of ['crash.log', 'overlay.log']) writeLog(name, much)
   const { recordError } = await loadReporter()
   recordError('scope', 'after')
+  overlayLog('after')
   expect(readLog('crash.log')).toMatch(/\] \[scope\]\nafter\n\n$/)
-  expect(readLog('crash.log.1')).toHaveLength(2 * 1024 * 1024 + 1)
+  expect(readLog('overlay.log')).toMatch(/^\[.*\] after\n$/)
+  for (const name of ['crash.log.1', 'overlay.log.1']) expect(readLog(name) === much).toBe(true)
 })
 
 test('two crashes in a row turn safe mode on, a clean end turns it off', async () => {

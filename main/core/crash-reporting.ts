@@ -1,19 +1,17 @@
 import { randomUUID } from 'node:crypto'
-import { appendFileSync, mkdirSync, readFileSync, renameSync, statSync } from 'node:fs'
+import { readFileSync } from 'node:fs'
 import { release } from 'node:os'
-import { dirname, join } from 'node:path'
 import { APP_VERSION } from '../../packages/shared/app-constants.ts'
 import type { AppInfo } from '../../platform/app.ts'
-import { appFolders } from '../../platform/folders.ts'
 import { clientId } from './analytics.ts'
 import { callAnonymously } from './backend-functions.ts'
 import { CRASH_ENDPOINT, isBackendConfigured } from './configuration.ts'
 import { sanitizeRemoteText, stackFrames } from './crash-text.ts'
+import { appendToLog, logFile } from './log-files.ts'
 import { writeWholeFile } from './whole-files.ts'
 
 export { sanitizeRemoteText } from './crash-text.ts'
 
-const MAX_LOG_BYTES = 2 * 1024 * 1024
 const MAX_LOG_ENTRY = 20_000
 const MAX_BREADCRUMBS = 30
 const REPORT_MIN_INTERVAL_MS = 60_000
@@ -58,14 +56,6 @@ let heartbeat: NodeJS.Timeout | undefined
 let breadcrumbs: readonly Breadcrumb[] = []
 let lastReportAt = 0
 
-function logsFile(name: string): string {
-  return join(appFolders().data, 'logs', name)
-}
-
-export function getCrashLogPath(): string {
-  return logsFile('crash.log')
-}
-
 /** True for a run that follows two crashes: whatever could crash again and can be done without stays off. */
 export function isCrashSafeMode(): boolean {
   return isSafeMode
@@ -99,15 +89,8 @@ export function addCrashBreadcrumb(category: string, action: string, detail?: un
   })
 }
 
-function appendToLog(scope: string, error: unknown): void {
-  const path = getCrashLogPath()
-  mkdirSync(dirname(path), { recursive: true })
-  const size = statSync(path, { throwIfNoEntry: false })?.size ?? 0
-  if (size > MAX_LOG_BYTES) renameSync(path, `${path}.1`)
-  appendFileSync(path, `[${new Date().toISOString()}] [${scope}]\n${sanitizeRemoteText(error, MAX_LOG_ENTRY)}\n\n`, {
-    mode: 0o600,
-  })
-}
+const writeDown = (scope: string, error: unknown) =>
+  appendToLog('crash.log', `[${scope}]\n${sanitizeRemoteText(error, MAX_LOG_ENTRY)}\n`)
 
 function systemFacts() {
   // The account knows this device by another id, and neither report may lead to the account.
@@ -176,7 +159,7 @@ function reportHealth(state: 'started' | 'healthy' | 'ended'): void {
 
 /** The sink for failures that nobody expected. Never throws. */
 export function recordError(scope: string, error: unknown, options: RecordErrorOptions = {}): void {
-  quietly(() => appendToLog(scope, error))
+  quietly(() => writeDown(scope, error))
   addCrashBreadcrumb('system', 'error_recorded', scope)
   quietly(() => sendReport(scope, error, options))
 }
@@ -202,7 +185,7 @@ export function installCrashHandlers(app?: Runtime): void {
 
 function readJson<Content>(name: string): Partial<Content> | null {
   try {
-    const content: unknown = JSON.parse(readFileSync(logsFile(name), 'utf8'))
+    const content: unknown = JSON.parse(readFileSync(logFile(name), 'utf8'))
     return typeof content === 'object' ? content : null
   } catch {
     // Missing or damaged: the last run tells nothing.
@@ -211,7 +194,7 @@ function readJson<Content>(name: string): Partial<Content> | null {
 }
 
 function writeJson(name: string, content: object): void {
-  quietly(() => writeWholeFile(logsFile(name), JSON.stringify(content, null, 2)))
+  quietly(() => writeWholeFile(logFile(name), JSON.stringify(content, null, 2)))
 }
 
 function writeMarker(status: SessionMarker['status']): void {
@@ -239,7 +222,7 @@ function takeOver(previous: Partial<SessionMarker>): void {
   const scope = 'previous-session-unclean-exit'
   const error = new Error(`Previous Vellumate session ended unexpectedly after ${seconds}s.`)
   // What was killed, or crashed outside of our code, could leave no line itself.
-  quietly(() => appendToLog(scope, `${error.message} Last seen at ${new Date(to).toISOString()}.`))
+  quietly(() => writeDown(scope, `${error.message} Last seen at ${new Date(to).toISOString()}.`))
   sendReport(scope, error, { fatal: true, process: 'desktop-main' }, to)
 }
 

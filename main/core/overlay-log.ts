@@ -1,16 +1,12 @@
-import { appendFileSync, mkdirSync } from 'node:fs'
-import { join } from 'node:path'
-import { appFolders } from '../../platform/folders.ts'
 import { addCrashBreadcrumb } from './crash-reporting.ts'
+import { appendToLog } from './log-files.ts'
 
 let isBroken = false
 
 /** One line in "overlay.log" for each event of overlay, shortcuts and pastes. Clips are named by id, never by content. */
 export function overlayLog(message: string): void {
-  const folder = join(appFolders().data, 'logs')
   try {
-    mkdirSync(folder, { recursive: true })
-    appendFileSync(join(folder, 'overlay.log'), `[${new Date().toISOString()}] ${message}\n`, { mode: 0o600 })
+    appendToLog('overlay.log', message)
     isBroken = false
   } catch (error) {
     if (!isBroken) console.warn('[overlay] overlay.log cannot be written:', (error as Error).message)
