@@ -88,12 +88,21 @@ export class PersistedStore<Content extends object> {
   }
 
   get hasCopy(): boolean {
-    return this.#copy() !== null
+    return this.#readableCopy() !== null
   }
 
   #copy(): Partial<Content> | null {
     const text = this.#keepsCopy && existsSync(this.#copyPath) ? readFileSync(this.#copyPath, 'utf8') : ''
     return recordIn(text) as Partial<Content> | null
+  }
+
+  /** For a file that cannot be read: what holds it back may hold back its copy too. */
+  #readableCopy(): Partial<Content> | null {
+    try {
+      return this.#copy()
+    } catch {
+      return null
+    }
   }
 
   read(): Content {
@@ -104,7 +113,7 @@ export class PersistedStore<Content extends object> {
     } catch (error) {
       if (!this.#unreadable) console.warn(`[stores] "${this.name}" cannot be read:`, error)
       this.#unreadable = true
-      stored = this.#copy() ?? {}
+      stored = this.#readableCopy() ?? {}
     }
     return this.#complete(stored)
   }

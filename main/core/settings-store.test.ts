@@ -52,8 +52,11 @@ test.each(['{"theme": "li', '[1]', ''])('a damaged file %j reads as the defaults
   expect(aside.map((name) => readFileSync(join(dataFolder(), name), 'utf8'))).toEqual([text])
 })
 
-test('a file that cannot be read is not overwritten', () => {
-  mkdirSync(join(dataFolder(), 'settings.json'), { recursive: true })
+test.each([
+  ['a file', ['settings.json']],
+  ['a file and its copy', ['settings.json', 'settings.last-good.json']],
+])('%s that cannot be read are not overwritten', (_what, names) => {
+  for (const name of names) mkdirSync(join(dataFolder(), name), { recursive: true })
   expect(getSettings()).toMatchObject({ theme: 'dark', historyRetentionDays: 0, analyticsEnabled: false })
   expect(() => updateSettings({ theme: 'light' })).toThrow()
 })
