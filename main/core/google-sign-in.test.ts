@@ -14,7 +14,8 @@ it('gets the tokens of the account that is chosen in the browser', async () => {
   const tokens = await getGoogleTokens(async (url) => {
     const callback = new URL(url).searchParams.get('redirect_uri')!
     // Others who find the port learn nothing, and change nothing.
-    expect((await fetch(`${callback}/?code=forged&state=guessed`)).status).toBe(404)
+    for (const knock of ['/?code=forged&state=guessed', '//'])
+      expect((await fetch(`${callback}${knock}`)).status).toBe(404)
     seen = await (await fetch(`${url}&email=ada@example.com`)).text()
   }, client())
   expect(seen).toContain('go back to Vellumate')

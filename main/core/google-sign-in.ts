@@ -49,10 +49,11 @@ export async function getGoogleTokens(
   giveUpEarlier = () => settle(gaveUp())
   const timer = setTimeout(giveUpEarlier, patienceMs)
   const server = createServer((request, response) => {
-    const { pathname, searchParams } = new URL(request.url ?? '/', 'http://127.0.0.1')
+    const [path, query] = (request.url ?? '').split('?')
+    const answer = new URLSearchParams(query)
     // Any page of the browser can call this port, but only the one that was opened knows the state.
-    if (pathname !== '/' || searchParams.get('state') !== state) return void response.writeHead(404).end()
-    const code = searchParams.get('code')
+    if (path !== '/' || answer.get('state') !== state) return void response.writeHead(404).end()
+    const code = answer.get('code')
     if (code) tell(response, 'You’re signed in', 'You can close this page and go back to Vellumate.')
     else tell(response, 'Nobody was signed in', 'You can close this page and try again in Vellumate.')
     settle(code ? { code } : gaveUp())

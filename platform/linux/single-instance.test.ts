@@ -1,7 +1,9 @@
+import { once } from 'node:events'
 import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterAll, afterEach, expect, it, vi } from 'vitest'
+import { afterAll, afterEach, expect, it, onTestFinished, vi } from 'vitest'
 import { until } from '../../test/until.ts'
 import { appFolders } from '../folders.ts'
 import { claimInstance } from './single-instance.ts'
@@ -40,6 +42,16 @@ it.each([
   vi.stubEnv('XDG_RUNTIME_DIR', undefined)
   expect(await claimInstance([], () => {})).toBeUndefined()
   release!()
+})
+
+it('leaves its library to a program that is too busy to answer', async () => {
+  vi.stubEnv('XDG_CONFIG_HOME', join(home, 'busy'))
+  const run = join(appFolders().data, 'run')
+  mkdirSync(run, { recursive: true, mode: 0o700 })
+  const busy = createServer({ pauseOnConnect: true }).listen(join(run, 'instance.sock'))
+  onTestFinished(() => void busy.close())
+  await once(busy, 'listening')
+  expect(await claimInstance([], () => {})).toBeUndefined()
 })
 
 it('says so when its folder takes nothing, such as on a full disk', async () => {

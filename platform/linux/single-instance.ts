@@ -24,16 +24,23 @@ function socketPath(): string {
   return Buffer.byteLength(path) <= MOST_BYTES ? path : `/proc/self/fd/${openSync(folder, 'r')}/${SOCKET}`
 }
 
-/** True when a running program took the arguments. */
+/**
+ * True when a running program took the arguments. One that is busy, or was stopped, takes them when it goes on: beside it
+ * no second one may open the library.
+ */
 function handOver(path: string, argv: readonly string[]): Promise<boolean> {
   return new Promise((resolve) => {
     const socket = connect(path)
-    let answered = false
-    socket.setTimeout(ANSWER_LIMIT_MS, () => socket.destroy())
+    let isThere = false
+    socket.setTimeout(ANSWER_LIMIT_MS, () => {
+      isThere = true
+      console.log('Vellumate is running already, but does not answer now. If it stays so, end it and start it again.')
+      socket.destroy()
+    })
     socket.on('connect', () => socket.end(JSON.stringify(argv)))
-    socket.on('data', () => (answered = true))
+    socket.on('data', () => (isThere = true))
     socket.on('error', () => {})
-    socket.on('close', () => resolve(answered))
+    socket.on('close', () => resolve(isThere))
   })
 }
 
@@ -72,8 +79,9 @@ async function runExclusively<Answer>(path: string, work: () => Promise<Answer>)
       break
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
-      const age = Date.now() - (statSync(mark, { throwIfNoEntry: false })?.mtimeMs ?? 0)
-      if (age > STALE_MARK_MS) rmSync(mark, { recursive: true, force: true })
+      // Gone by now, it may already be there again, as another one's.
+      const madeAt = statSync(mark, { throwIfNoEntry: false })?.mtimeMs ?? Infinity
+      if (Date.now() - madeAt > STALE_MARK_MS) rmSync(mark, { recursive: true, force: true })
       else await wait(10)
     }
   }
