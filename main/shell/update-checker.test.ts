@@ -2,10 +2,11 @@ import { readdirSync, readFileSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { createServer, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { until } from '../../test/until.ts'
 import { createMemoryDesktop } from '../../platform/memory/memory-desktop.ts'
 import { emptyDataFolder } from '../../test/data-folder.ts'
+import { updateSettings } from '../core/settings-store.ts'
 import { createUpdateChecker } from './update-checker.ts'
 
 emptyDataFolder()
@@ -130,6 +131,21 @@ it('checks by itself at most once a minute, and says so when nothing is new', as
   server.removeAllListeners('request').on('request', (_, response) => void response.destroy())
   vi.spyOn(console, 'error').mockImplementation(() => {})
   expect(await updates.checkForUpdates(true)).toMatchObject({ checkFailed: true })
+})
+
+it('makes no check by itself once the user has turned that off', () => {
+  vi.useFakeTimers()
+  const fetched = vi.spyOn(globalThis, 'fetch').mockRejectedValue(new Error('offline'))
+  onTestFinished(() => {
+    vi.useRealTimers()
+    fetched.mockRestore()
+  })
+  const { updates } = checker()
+  updates.startUpdateChecker()
+  updateSettings({ checkForUpdatesAutomatically: false })
+  vi.advanceTimersByTime(5000)
+  expect(fetched).not.toHaveBeenCalled()
+  updates.stopUpdateChecker()
 })
 
 it('says that a download failed, and tries again', async () => {

@@ -55,8 +55,6 @@ export function createUpdateChecker({
   let lastAutomaticCheckAt = 0
   let interval: NodeJS.Timeout | undefined
 
-  const isWanted = () => getSettings().checkForUpdatesAutomatically
-
   function change(changes: Partial<UpdateState>): void {
     state = { ...state, ...changes }
     for (const listener of listeners) listener({ ...state })
@@ -250,6 +248,11 @@ export function createUpdateChecker({
     return { ...state }
   }
 
+  /** Unless the user has turned that off meanwhile. */
+  function requestBackgroundUpdateCheck(): void {
+    if (getSettings().checkForUpdatesAutomatically) void checkForUpdates()
+  }
+
   async function openInstaller(downloaded: { path: string; version: string }): Promise<void> {
     const { path } = downloaded
     // It may have lain there for weeks.
@@ -268,15 +271,13 @@ export function createUpdateChecker({
         isSystemActive = isActive
         change({ canBackgroundUpdate: isActive || isReadyInSystem() })
       })
-      setTimeout(() => void checkForUpdates(), STARTUP_CHECK_DELAY_MS)
+      setTimeout(requestBackgroundUpdateCheck, STARTUP_CHECK_DELAY_MS)
       clearInterval(interval)
-      interval = setInterval(() => void checkForUpdates(), CHECK_INTERVAL_MS)
+      interval = setInterval(requestBackgroundUpdateCheck, CHECK_INTERVAL_MS)
     },
     stopUpdateChecker: () => clearInterval(interval),
     checkForUpdates,
-    requestBackgroundUpdateCheck() {
-      if (isWanted()) void checkForUpdates()
-    },
+    requestBackgroundUpdateCheck,
     async applyUpdate() {
       if (!state.downloaded) await startDownload()
       if (!state.downloaded) return
