@@ -146,6 +146,16 @@ it('misses none of twenty copies within a second', async () => {
   expect(database.getAllItems(20).map(({ content }) => content)).toEqual(texts.toReversed())
 })
 
+it('keeps what is copied right before a paste', async () => {
+  await program.copy({ UTF8_STRING: 'first' })
+  await until(() => expect(newest()?.content).toBe('first'))
+  for (const text of ['hasty', 'hastier', 'hastiest']) {
+    await program.copy({ UTF8_STRING: text })
+    await writeToClipboard(clipboard, { type: 'text', content: `pasted behind ${text}` })
+    await until(() => expect(newest()?.content).toBe(text))
+  }
+})
+
 it.each(Object.entries(copies))('%s is stored once and given back as it was', async (_, { offered, stored, back }) => {
   const flavours = typeof offered === 'function' ? await offered() : offered
   const before = count()

@@ -240,9 +240,9 @@ describe('what is a new copy', () => {
     await monitor.captureNow()
     expect(stored()).toEqual(['old'])
     later()
-    // It has ended, and its desktop keeps a part of what it offered.
-    desktop.clipboard.copy({ text: 'last', raw: { 'x-other': Buffer.from('1') } })
-    await monitor.captureNow()
+    // It has ended, and its desktop keeps what it offered.
+    for (const left of [{}, { text: 'last' }]) desktop.clipboard.copy(left)
+    for (let look = 0; look < 2; look++) await monitor.captureNow()
     expect(stored()).toEqual(['old'])
     later()
     desktop.clipboard.copy({ text: 'last', raw: { 'x-other': Buffer.from('1') } })
@@ -277,6 +277,19 @@ describe('what is a new copy', () => {
     desktop.clipboard.copy({ image })
     await monitor.captureNow()
     expect(stored()).toEqual([])
+  })
+
+  it('is what was copied right before a paste', async () => {
+    for (const text of ['pasted', 'last']) {
+      await copy(text)
+      later()
+    }
+    desktop.clipboard.copy({ text: 'new' })
+    await writeToClipboard(clipboard, { type: 'text', content: 'pasted' })
+    for (let look = 0; look < 3; look++) await monitor.captureNow()
+    desktop.clipboard.copy({ text: 'pasted' }) // A clipboard manager takes it over.
+    await monitor.captureNow()
+    expect(stored()).toEqual(['new', 'last', 'pasted'])
   })
 
   it('is another link with the same words: still one clip, with the newest link', async () => {

@@ -168,12 +168,9 @@ export class ClipboardMonitor {
     clearTimeout(this.#sweepTimer)
   }
 
-  /** Reads the clipboard at once, even when it looks unchanged. */
-  captureNow(): Promise<void> {
-    return this.#clipboard.runExclusively(async () => {
-      this.#clipboard.seen.lastSerial = null
-      await this.#watch.look()
-    })
+  /** Looks at the clipboard at once. */
+  async captureNow(): Promise<void> {
+    await this.#clipboard.runExclusively(() => this.#watch.look())
   }
 
   /** Stores what is on the clipboard because the user wants it, whatever the rules say, or tells why it could not. */
@@ -182,7 +179,6 @@ export class ClipboardMonitor {
       let outcome: Outcome = 'failed'
       for (let attempt = 0; attempt < MAX_ATTEMPTS && /^(?:changed|failed)$/.test(outcome); attempt++) {
         if (attempt > 0) await wait(POLL_MS)
-        this.#clipboard.seen.lastSerial = null
         outcome = await this.#watch.look({ isKeep: true })
       }
       return outcome === 'store' ? { ok: true } : { ok: false, error: NOT_KEPT[outcome] ?? NOT_READ }
@@ -239,7 +235,7 @@ export class ClipboardMonitor {
     const { tell } = this.#context
     const isPaused = isCapturePaused(this.#rules.capturePausedUntil)
     if (!isKeep && (isPaused || seen.unreadSerial === port.serial)) return this.#passOver(isPaused)
-    if (port.serial === seen.lastSerial) return 'known'
+    if (!isKeep && port.serial === seen.lastSerial) return 'known'
 
     const noticedAt = Date.now()
     void this.#whereCopied(port.serial)
@@ -265,12 +261,16 @@ export class ClipboardMonitor {
   /** What is copied during a pause is not read before it ends; then it is, to be known when it is offered once more. */
   async #passOver(isPaused: boolean): Promise<Outcome> {
     const { seen, port } = this.#clipboard
-    if (!isPaused) await this.#clipboard.takeNote()
-    else if (![seen.unreadSerial, seen.lastSighting?.serial].includes(port.serial)) {
+    if (!isPaused) {
+      await this.#clipboard.takeNote()
+      return 'unwanted'
+    }
+    if (![seen.unreadSerial, seen.lastSighting?.serial].includes(port.serial)) {
       seen.rememberUnread(port.serial)
       void this.#whereCopied(port.serial)
       this.#context.tell('onNotKept')
     }
+    seen.lastSerial = port.serial
     return 'unwanted'
   }
 

@@ -1,3 +1,4 @@
+import { AsyncResource } from 'node:async_hooks'
 import type { SharedClipboard } from './clipboard/shared-clipboard.ts'
 
 export const POLL_MS = 100
@@ -31,10 +32,12 @@ export class ClipboardWatch<Outcome> {
       // Ten times a second, so nothing more than this while nothing has changed.
       if (!this.#clipboard.busy && this.#clipboard.mayHoldNews) void this.#lookAtAll()
     }, POLL_MS)
-    this.#stopListening = this.#clipboard.port.on('changed', () => {
+    // A look is never a part of the write that it hears of, and waits for its turn.
+    const onChange = AsyncResource.bind(() => {
       clearTimeout(this.#soon)
       this.#soon = setTimeout(() => void this.#lookAtAll(), SETTLE_MS)
     })
+    this.#stopListening = this.#clipboard.port.on('changed', onChange)
   }
 
   stop(): void {

@@ -25,11 +25,11 @@ export interface Sight {
 
 export interface NoNewCopy extends Partial<LeftOver> {
   /**
-   * "repeat": the last clip, taken over by another program, or copied again while it was in front. "left over": there
-   * since before the program started, or put back by the desktop. "synced": a picture that was copied on another device,
-   * and reached this clipboard too.
+   * "ours": the program has written it. "repeat": the last clip, taken over by another program, or copied again while it
+   * was in front. "left over": there since before the program started, or put back by the desktop. "synced": a picture
+   * that was copied on another device, and reached this clipboard too.
    */
-  why: 'repeat' | 'left over' | 'synced'
+  why: 'ours' | 'repeat' | 'left over' | 'synced'
 }
 
 /** Null for a new copy. */
@@ -39,9 +39,10 @@ export async function whyNoNewCopy(
   clipboard: SharedClipboard,
   library: ClipboardDatabase,
 ): Promise<NoNewCopy | null> {
-  const { seen } = clipboard
+  const { seen, port } = clipboard
   const { formats, serial } = sight.snapshot
-  const isLastClip = seen.isRestOfLastClip(clip, serial) || (await seen.wasClip(clip))
+  if (serial === port.writtenSerial) return { why: 'ours', clipId: findClipOf(library, clip) }
+  const isLastClip = (seen.wasJustEmptied(serial) && seen.isRestOfLastClip(clip)) || (await seen.wasClip(clip))
   if (isLastClip && !(await isCopiedAnew(clip, sight, clipboard, library)))
     return { why: 'repeat', clipId: seen.isLastClipThere ? null : findClipOf(library, clip) }
   const leftOver = findLeftOver(library, clip, { formats, isFirstLook: seen.isFirstLook })
@@ -56,18 +57,17 @@ export async function whyNoNewCopy(
 async function isCopiedAnew(
   clip: HashedClip,
   { snapshot: { serial, formats }, noticedAt }: Sight,
-  { seen, port }: SharedClipboard,
+  { seen }: SharedClipboard,
   library: ClipboardDatabase,
 ): Promise<boolean> {
   const last = seen.lastSighting
   if (!last || serial === last.serial || seen.wasWithdrawn) return false
-  // After a crash of the desktop's helper, the program puts back what it had written.
-  if (serial === port.writtenSerial) return false
   const { html } = clip.metadata
   if (html?.trim() && html !== seen.lastHtml) return true
-  // When a program ends, its desktop goes on offering what it had copied, mostly in fewer formats. That must not bring
-  // back what the user has deleted.
-  if (!seen.lastHashFromOwnWrite && formats.join() !== last.formats.join()) return false
+  // When a program ends, its desktop goes on offering what it had copied, or less of it. That must not bring back what the
+  // user has deleted.
+  const isLess = formats.join() !== last.formats.join() && formats.every((format) => last.formats.includes(format))
+  if (seen.wasJustEmptied(serial) || (isLess && !seen.lastHashFromOwnWrite)) return false
   // A drive that does not answer must hold up nothing.
   const wereFilesEdited = await ifQuick(seen.wereFilesEdited())
   if (wereFilesEdited) return true

@@ -77,7 +77,8 @@ export class MemoryClipboard extends Emitter<{ changed: [serial: number] }> impl
 
   snapshot(after?: number | null): Promise<ClipboardSnapshot> {
     return this.calls.run('clipboard.snapshot', [], () => {
-      this.#replaced = this.#replaced.filter(({ serial }) => typeof after === 'number' && serial > after)
+      if (typeof after !== 'number') return this.#snapshot
+      this.#replaced = this.#replaced.filter(({ serial }) => serial > after)
       const replaced = this.#replaced.shift()
       return replaced ? Object.assign(replaced, { isKept: true }) : this.#snapshot
     })

@@ -10,6 +10,8 @@ import { hashOfRest, rememberLast, rememberRefusal } from './last-clipboard.ts'
 
 /** Another program that takes the clipboard over, and re-encodes a picture, does so at once. */
 const PICTURE_KEPT_MS = 60_000
+/** So does a desktop that fills a clipboard which a program left empty as it ended. */
+const PUT_BACK_MS = 5000
 
 /**
  * How a clip came to lie there: copied by the user; written by the program, or there without having been copied now; or
@@ -49,6 +51,7 @@ export class SeenClipboard {
 
   /** False once the clipboard was emptied, as when the program ends that the clip was copied in. */
   isLastClipThere = false
+  #emptiedAt = 0
   /** Nobody has looked since the program started: what lies there may be older. */
   isFirstLook = false
   /** The serial of what was copied during a pause, and is not read before it ends. */
@@ -60,6 +63,7 @@ export class SeenClipboard {
 
   start(): void {
     this.#forgetLastClip()
+    this.lastSerial = null
     this.isFirstLook = true
   }
 
@@ -87,6 +91,7 @@ export class SeenClipboard {
   }
 
   rememberEmpty(): void {
+    if (this.isLastClipThere) this.#emptiedAt = Date.now()
     this.#noteLook(false)
   }
 
@@ -94,7 +99,7 @@ export class SeenClipboard {
   rememberUnread(serial: number): void {
     this.#noteLook(false)
     this.#forgetLastClip()
-    this.unreadSerial = this.lastSerial = serial
+    this.unreadSerial = serial
     this.lastHashSeenAt = Date.now()
     rememberRefusal()
   }
@@ -134,9 +139,12 @@ export class SeenClipboard {
     return before !== null && now !== null && areSamePictures(before, now)
   }
 
-  /** Whether the copy of this number may be what is left of the last clip: its program has ended, however shortly. */
-  isRestOfLastClip(clip: SeenClip, serial: number): boolean {
-    const wasEmptied = !this.isLastClipThere || (this.lastSighting !== null && serial > this.lastSighting.serial + 1)
-    return wasEmptied && hashOfRest(clip) === this.#lastRestHash
+  /** Whether the clipboard was empty right before the copy of this number, however short. */
+  wasJustEmptied(serial: number): boolean {
+    if (!this.isLastClipThere) return Date.now() - this.#emptiedAt < PUT_BACK_MS
+    return this.lastSighting !== null && serial > this.lastSighting.serial + 1
   }
+
+  /** Whether this is all or a part of the last clip, such as its text alone. */
+  isRestOfLastClip = (clip: SeenClip): boolean => hashOfRest(clip) === this.#lastRestHash
 }

@@ -69,7 +69,6 @@ export class SharedClipboard {
   takeNote(written?: WrittenClip): Promise<void> {
     return this.runExclusively(async () => {
       const { seen } = this
-      seen.lastSerial = null
       const { clip, snapshot } = await this.#readNow().catch((error: Error) => {
         console.error('[clipboard] could not be read back:', error.message)
         return { clip: null, snapshot: undefined }
@@ -79,7 +78,9 @@ export class SharedClipboard {
       const known = clip ?? written
       if (known) seen.rememberLastClip(known, written ? 'ours' : 'refused', snapshot)
       else if (snapshot) seen.rememberEmpty()
-      if (snapshot) seen.lastSerial = snapshot.serial
+      // What was copied right before the write has yet to be looked at.
+      const hasMissed = written && seen.lastSerial !== null && snapshot && snapshot.serial > seen.lastSerial + 1
+      if (snapshot && !hasMissed) seen.lastSerial = snapshot.serial
     })
   }
 }

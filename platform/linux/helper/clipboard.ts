@@ -135,6 +135,7 @@ let focus: FocusWindow | undefined
 /** Plasma hears of copies at its X server, which takes the keyboard from nobody. Older versions do so only at times. */
 let isHeardAtServer = isPlasma
 const HEARD_MS = 200
+const READ_FIRST_MS = 200
 
 function ownerAtServer(): ClipboardOwner | undefined {
   const screen = xServer()
@@ -158,6 +159,8 @@ async function write(flavours: readonly [format: string, bytes: Uint8Array][]): 
   const offers = flavours.flatMap(([format, bytes]) =>
     (format === 'text/plain' ? TEXT_OFFERS : [format]).map((target) => ({ target, bytes })),
   )
+  // The user may have copied something a moment ago: the program has yet to look at it.
+  await Promise.race([currentContents(), new Promise((end) => setTimeout(end, READ_FIRST_MS))]).catch(() => {})
   const changed = new Promise<void>((resolve) => changeWaiters.add(resolve))
   await takeClipboard(offers)
   if (hasLayers() && isHeardAtServer) {
@@ -248,8 +251,8 @@ export const clipboardOperations = {
     await currentContents()
   },
   'clipboard.snapshot': async (after) => {
-    replaced = replaced.filter((state) => after !== undefined && state.serial > after)
-    const earlier = replaced.shift()
+    if (after !== undefined) replaced = replaced.filter((state) => state.serial > after)
+    const earlier = after === undefined ? undefined : replaced.shift()
     const { serial: of, formats, bytes } = earlier ?? (await currentContents())
     const given = formats.filter((format) => bytes.get(format)?.length)
     const isWhole = isHandedOut(formats, given)
