@@ -2,14 +2,13 @@ import { setTimeout } from 'node:timers/promises'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import { startVirtualDisplay } from '../../scripts/virtual-display.mjs'
 import { until } from '../../test/until.ts'
-import type { TestDisplay } from '../../test/virtual-display.ts'
 import { hasWaylandDesktop, startWaylandDisplay } from '../../test/wayland-display.ts'
 import type { Desktop } from '../desktop.ts'
 import { activeDisplay } from '../screen.ts'
 import type { LinuxApp } from './linux-app.ts'
 
 describe.runIf(hasWaylandDesktop)('under Wayland', () => {
-  let display: TestDisplay
+  let display: Awaited<ReturnType<typeof startWaylandDisplay>>
   let desktop: Desktop
   beforeAll(async () => {
     display = await startWaylandDisplay()
@@ -35,6 +34,22 @@ describe.runIf(hasWaylandDesktop)('under Wayland', () => {
     expect(desktop.clipboard.serial).toBe(second)
     display.open('wl-copy', 'Another program’s')
     await until(() => expect(desktop.clipboard.serial).toBe(second! + 1))
+  })
+
+  it('keeps what is typed until the page of a window that opens is drawn', async () => {
+    const window = desktop.windows.create('overlay', { bounds: { x: 100, y: 500, width: 600, height: 300 } })
+    const loaded = new Promise<void>((resolve) => window.once('page-loaded', resolve))
+    const page = `<script>
+      const heard = []
+      addEventListener('keydown', ({ key }) => document.querySelector('main') && heard.push(key))</script>`
+    void window.loadUrl(`data:text/html,${encodeURIComponent(page)}`)
+    await loaded
+    await window.show()
+    await display.press('a', 'Right', 'Return')
+    await window.evaluate('document.body.append(document.createElement("main"))')
+    await until(async () => expect(await window.evaluate('heard')).toEqual(['a', 'ArrowRight', 'Enter']))
+    expect(await window.evaluate('innerWidth')).toBe(600)
+    await window.destroy()
   })
 
   it('finds the display where the user works among several', async () => {

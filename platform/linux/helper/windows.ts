@@ -11,6 +11,7 @@ import type { HelperOperations } from '../protocol.ts'
 import type { Served } from '../wire.ts'
 import { core } from './core.ts'
 import { bringToWorkspace, isCovered, isNative } from './covered.ts'
+import { keepEarlyKeys } from './early-keys.ts'
 import { giveKeysInTurn } from './input-method.ts'
 import { hasKeyboard, returnKeyboard } from './keyboard-return.ts'
 import { matches } from './keys.ts'
@@ -45,6 +46,7 @@ class HelperWindow {
   readonly frame = new Gtk.Window({ type: Gtk.WindowType.TOPLEVEL })
   readonly page: Page
   readonly #layer: Layer | undefined
+  readonly #keepEarlyKeys: () => Promise<void>
   readonly #keys = new Map<string, Accelerator>()
   #bounds: Bounds = { x: 0, y: 0, width: 0, height: 0 }
   #focusedBefore: Gdk.Window | null = null
@@ -71,10 +73,11 @@ class HelperWindow {
         linkRefused: (url) => tell('window.link-refused', id, url),
         popup: openPopup,
       })
-    if (kind === 'overlay' && hasLayers()) this.#layer = new Layer(this.frame)
-    this.frame.add(this.page.view)
     this.page.view.show()
+    if (kind === 'overlay' && hasLayers()) this.#layer = new Layer(this.frame, this.page.view)
+    else this.frame.add(this.page.view)
     ignoreStuck(this.frame)
+    this.#keepEarlyKeys = keepEarlyKeys(this.frame, this.page)
     this.frame.connect('key-press-event', (_frame, event) => this.#pressed(event as unknown as Gdk.Event))
     // Wayland tells no program where its windows are.
     if (!this.#layer) this.frame.connect('configure-event', () => this.#tellBounds())
@@ -149,14 +152,23 @@ class HelperWindow {
     })
   }
 
-  show(focus: boolean): void {
+  async show(focus: boolean): Promise<void> {
+    // Elsewhere the core holds the keyboard for so long.
+    if (this.kind === 'overlay' && isWaylandSession && !this.frame.get_visible()) void this.#keepEarlyKeys()
+    if (this.#layer) return this.#layer.show()
     this.#rememberFocused()
     this.frame.set_focus_on_map(focus)
     this.frame.show()
     if (focus) this.focus()
   }
 
+  hide(): void {
+    if (this.#layer) this.#layer.hide()
+    else this.frame.hide()
+  }
+
   focus(): void {
+    if (this.#layer) return this.page.view.grab_focus()
     bringToWorkspace(this.frame)
     this.frame.present_with_time(serverTime())
     this.page.view.grab_focus()
@@ -168,7 +180,7 @@ class HelperWindow {
     this.#focusedBefore = null
     if (this.#layer || (isWaylandSession && !before)) {
       returnKeyboard(null)
-      return this.frame.hide()
+      return this.hide()
     }
     const active = Gdk.Screen.get_default()!.get_active_window()
     returnKeyboard(active === this.frame.get_window() ? before : null)
@@ -343,7 +355,7 @@ export const windowOperations = {
       : createSettings(id, options as WindowOptions['settings']),
   'window.setBounds': (id, bounds) => find(id).place(bounds),
   'window.show': (id, focus) => find(id).show(focus),
-  'window.hide': (id) => find(id).frame.hide(),
+  'window.hide': (id) => find(id).hide(),
   'window.focus': (id) => find(id).focus(),
   'window.restore': (id) => find(id).frame.deiconify(),
   'window.close': (id) => find(id).frame.close(),
