@@ -11,6 +11,7 @@ import { addToClip, isPresent, type CaptureContext } from './capture-context.ts'
 import { isSensitiveCopy } from './describe-copy.ts'
 import { enrichFileClip, fileInfosOf } from './files/file-clips.ts'
 import { takeSnapshots } from './file-transfers.ts'
+import { temporaryPictures } from './files/pictures-in-text.ts'
 import { UNKNOWN_SOURCE } from './sources/foreground-record.ts'
 import { getSourceOfCopy, type ForegroundSource } from './sources/foreground-source.ts'
 import { getPlainText } from './clipboard/html-text.ts'
@@ -149,6 +150,14 @@ async function keepFiles(context: EnrichmentContext, { item, clip }: StoredCaptu
   addVisual(context, item.id, await enrichFileClip(paths, Boolean(thumbnail), { previewPaths, found }))
 }
 
+/** Copies a text's pictures that lie among another program's temporary files. */
+async function keepPictures(context: EnrichmentContext, { item, clip }: StoredCapture): Promise<void> {
+  const paths = temporaryPictures(clip)
+  if (paths.length === 0) return
+  const snapshots = await takeSnapshots(context, item.id, paths, [...paths.keys()], 'failed')
+  addToClip(context, item.id, { localAssets: snapshots.flatMap(({ asset }) => asset ?? []) })
+}
+
 /**
  * Takes a stored clip back that the user wants ignored. A copy that merged into an older clip, or one that the user has
  * pinned meanwhile, stays: it is not this capture's to remove.
@@ -249,7 +258,7 @@ export async function enrichCapture(context: EnrichmentContext, capture: StoredC
     else if (isMarkedByPasswordManager(formats)) addToClip(context, capture.item.id, { sensitive: true })
     return
   }
-  const running = [findEntities, previewLink, keepFiles].map(attempt)
+  const running = [findEntities, previewLink, keepFiles, keepPictures].map(attempt)
   const isWithdrawn = await attempt(findSource)
   // What was copied in an application that the user excludes must not reach the cloud.
   if (isPresent(context, capture.item.id)) running.push(...[probeSensitivity, queueForCloud].map(attempt))

@@ -73,7 +73,7 @@ export async function fetchRemoteImageBuffer(
 }
 
 /** Only the `src` itself: the same address may also stand in a link or in the text. */
-const replaceSource = (tag: string, pictures: ReadonlyMap<string, string>): string =>
+export const replaceSource = (tag: string, pictures: ReadonlyMap<string, string>): string =>
   tag.replace(/(\ssrc\s*=\s*)("[^"]*"|'[^']*')/gi, (attribute, start: string, quoted: string) => {
     const picture = pictures.get(quoted.slice(1, -1).trim())
     return picture ? `${start}"${picture}"` : attribute

@@ -2,6 +2,7 @@ import type { ClipboardItem } from '../../../packages/shared/clip.ts'
 import { textOf } from '../../../packages/shared/metadata-values.ts'
 import type { ClipboardFlavours } from '../../../platform/clipboard.ts'
 import { asPng, dataUrlBytes } from '../../core/pictures.ts'
+import { withKeptPictures } from '../files/pictures-in-text.ts'
 import { extractImgDataUrl, getPlainText, isDataUrl, sanitizeHtml, stripHtmlTags, toPlainText } from './html-text.ts'
 import { rememberLast } from './last-clipboard.ts'
 import type { SharedClipboard, WrittenClip } from './shared-clipboard.ts'
@@ -58,12 +59,13 @@ async function writeImage({ port, tools }: SharedClipboard, { content, metadata 
 }
 
 /** HTML that is no more than an inline picture goes as that picture: hardly any program pastes it otherwise. */
-async function htmlFlavours({ content, metadata }: WritableClip): Promise<ClipboardFlavours> {
+async function htmlFlavours(clip: WritableClip): Promise<ClipboardFlavours> {
+  const { content, metadata } = clip
   const plain = textOf(metadata?.plainText)
   const picture = !plain.trim() || isDataUrl(plain) ? extractImgDataUrl(content) : null
   const image = picture && (await pngOf(picture))
   if (image) return { image }
-  return { html: content, ...(plain && !isDataUrl(plain) && { text: plain }) }
+  return { html: await withKeptPictures(clip), ...(plain && !isDataUrl(plain) && { text: plain }) }
 }
 
 function pathsOf({ type, content }: WritableClip): string[] {

@@ -10,7 +10,7 @@ export interface ErasedClip {
 
 const fileListeners = memoryOf(() => new Set<(ids: string[]) => void>())
 
-/** Tells of file clips that are gone for good: the copies of their files lie elsewhere. */
+/** Tells of clips that are gone for good and may have files, or pictures in their text: the copies of those lie elsewhere. */
 export const onFilesErased = (store: Store, listener: (ids: string[]) => void) =>
   void fileListeners(store).add(listener)
 
@@ -46,7 +46,7 @@ export function eraseClips(
       )
     const pictures = erased.filter(({ type }) => type === 'image')
     const paths = pictures.map(({ metadata }) => parseMetadata(store, metadata).imagePath)
-    const files = erased.filter(({ type }) => type === 'file').map(({ id }) => id)
+    const files = erased.filter(({ type }) => type === 'file' || type === 'html').map(({ id }) => id)
     store.onceStored(() => {
       for (const path of paths) removeImageFile(store, path)
       if (files.length > 0) for (const listener of fileListeners(store)) listener(files)

@@ -6,6 +6,7 @@ import type { IpcResult } from '../../../packages/shared/vellumate-api.ts'
 import { extractAllImgSrcs, isDataUrl, replaceElements, toPlainText } from '../../capture/clipboard/html-text.ts'
 import { isImageFilePath } from '../../capture/files/file-clips.ts'
 import { inlineHtmlImages } from '../../capture/clipboard/remote-images.ts'
+import { withKeptPictures } from '../../capture/files/pictures-in-text.ts'
 import {
   clipImageDataUrl,
   compactImagesToHtml,
@@ -119,7 +120,10 @@ function namesPart(clip: ClipboardItem): Part | null {
 async function htmlPart(clip: ClipboardItem): Promise<Part | null> {
   const text = toPlainText(clip)
   if (isVellumateAttachPlaceholderText(text)) return null
-  return { ...(text && !isDataUrl(text) && { text }), html: block(await inlineHtmlImages(clip.content)) }
+  return {
+    ...(text && !isDataUrl(text) && { text }),
+    html: block(await inlineHtmlImages(await withKeptPictures(clip))),
+  }
 }
 
 /** How one clip appears in the rich text; `paths` are its files, undefined for a clip that stands for none. */
