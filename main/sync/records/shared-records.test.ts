@@ -209,6 +209,23 @@ it('seals names and texts in an encrypted account, and waits for the key', async
   expect(b.library.getCollections().some(({ name }) => name === 'Secret plans')).toBe(true)
 })
 
+it('keeps snippets and collections here when the account itself is deleted, and sends them there no more', async () => {
+  const a = device()
+  a.start()
+  await quiet()
+  const { id } = a.snippet('mine')
+  const collection = a.library.createCollection('Mine')
+  await a.on(() => a.collections.pushCollectionConfig(collection))
+  await quiet()
+  const status = { state: 'pending', scheduledFor: Date.now(), requestedAt: 1 }
+  vi.spyOn(a.connection, 'call').mockResolvedValue(status)
+  const paths = [`users/ann/snippets/${id}`, `users/ann/collections/${collection.id}`]
+  cloud.apply(paths.map((path) => ({ kind: 'delete', path })))
+  await quiet()
+  expect([a.triggers(), a.library.getManualCollections()]).toMatchObject([['mine='], [{ name: 'Mine' }]])
+  expect(paths.map((path) => cloud.fields(path))).toEqual([undefined, undefined])
+})
+
 it('keeps one set of website rules and the latest choice of how long to keep clips', async () => {
   const [a, b] = [device(), device()]
   const rules = (one: typeof a) => one.on(() => getSettings().blockedWebsites)

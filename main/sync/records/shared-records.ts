@@ -15,6 +15,7 @@ import {
 } from '../../cloud/cloud.ts'
 import { runningSync, type Listening, type SharedKind, type SyncContext } from '../sync-context.ts'
 import { isConnectionLoss } from '../../cloud/sync-errors.ts'
+import { isAccountBeingErased } from '../account/account-deletion.ts'
 import { waitingAccount } from '../account/waiting-account.ts'
 import { mayReplace } from '../which-change-wins.ts'
 
@@ -124,21 +125,24 @@ export function createSharedRecords<Item>(context: SyncContext, kind: SharedReco
     return (!item || !kind.isSame(item, there)) && kind.store(there)
   }
 
+  /** Ids of what the account had and has no more. Without a connection a missing document means nothing. */
+  function vanished({ known, untold }: Exchanged, { documents, fromCache }: QuerySnapshot): string[] {
+    const there = new Set(documents.map(({ id }) => id))
+    return fromCache ? [] : [...known.keys()].filter((id) => !there.has(id) && !untold.has(id))
+  }
+
   /** A few milliseconds at a time; returns whether anything has changed here. */
-  function* take(
-    { userId, isCurrent }: Listening,
-    { documents, changes: news, fromCache }: QuerySnapshot,
-  ): Generator<void, boolean> {
+  function* take({ userId, isCurrent }: Listening, snapshot: QuerySnapshot): Generator<void, boolean> {
     const state = exchangedWith(userId)
     const { known, changes, untold } = state
+    const { documents, changes: news, fromCache } = snapshot
     const here = kind.all()
     let isChanged = false
     const there = new Set(documents.map(({ id }) => id))
     for (const id of there) untold.delete(id)
     // What is gone goes first, and then what is here takes its changes over: a new one may have a trigger that they had.
     const isHere = ({ document }: { document: CloudDocument }) => Number(here.has(document.id))
-    // Without a connection a missing document means nothing.
-    for (const id of fromCache ? [] : [...known.keys()].filter((one) => !there.has(one) && !untold.has(one))) {
+    for (const id of vanished(state, snapshot)) {
       yield
       if (!isCurrent()) return isChanged
       kind.remove(id)
@@ -164,6 +168,7 @@ export function createSharedRecords<Item>(context: SyncContext, kind: SharedReco
     if (!isCurrent()) return
     const state = exchangedWith(userId)
     const before = state.known.size
+    if (vanished(state, snapshot).length > 0 && (await isAccountBeingErased(context, listening.cloud))) return
     const isChanged = await runInSlices(take(listening, snapshot))
     if (snapshot.changes.length > 0 || state.known.size !== before) save(state)
     if (isChanged) kind.tell()
