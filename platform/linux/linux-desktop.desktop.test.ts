@@ -3,13 +3,13 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSy
 import { createServer, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
-import { afterAll, beforeAll, expect, it } from 'vitest'
+import { afterAll, beforeAll, expect, it, onTestFinished, vi } from 'vitest'
 import x11, { type Display, type InputDevices, type KeyPresser } from 'x11'
 import { until } from '../../test/until.ts'
 import { startTestDisplay, type TestDisplay } from '../../test/virtual-display.ts'
 import type { Desktop } from '../desktop.ts'
 import type { DesktopWindow } from '../windows.ts'
-import { answered } from './x11-keys.ts'
+import { answered, X11Keys } from './x11-keys.ts'
 
 /** The parts of a desktop that show notices and tray icons; prints what reaches them. */
 const SHELL = `
@@ -95,6 +95,7 @@ let desktop: Desktop
 let window: DesktopWindow
 let server: Server
 let shellPrints: string[]
+const connected = vi.spyOn(X11Keys, 'open')
 
 beforeAll(async () => {
   display = await startTestDisplay({ bus: true })
@@ -298,6 +299,34 @@ it('holds keys back and passes them on, whatever the program in front, the finge
   await desktop.keyboard.pressPaste('Control+V', 3)
   await until(() => expect(field.text()).toBe('apasted снова'))
   await display.run('setxkbmap', 'us')
+})
+
+it('keeps keys in order that reach the server while it is told to press others', async () => {
+  const { client } = connected.mock.lastCall![0]
+  const { majorOpcode } = await answered<KeyPresser>((answer) => client.require('xtest', answer))
+  const { press } = X11Keys.prototype
+  const fingers: string[] = []
+  const pressed = vi.spyOn(X11Keys.prototype, 'press').mockImplementation(function (this: X11Keys, ...codes) {
+    const code = { x: 53, y: 29 }[fingers.shift() ?? '']
+    for (const event of code ? [2, 3] : []) {
+      const request = Buffer.alloc(36)
+      request.set([majorOpcode, 2, request.length / 4, 0, event, code!])
+      client.seq_num++
+      client.pack_stream.put(request)
+      client.pack_stream.submit()
+    }
+    press.apply(this, codes)
+  })
+  onTestFinished(() => pressed.mockRestore())
+  const field = await display.openTextField()
+  await desktop.clipboard.write({ text: 'pasted' })
+  const held = await desktop.keyboard.hold()
+  await display.run('xdotool', 'type', 'abc')
+  fingers.push('x', 'y')
+  await desktop.keyboard.pressPaste('Control+V')
+  fingers.push('none at the mark', 'y')
+  await held?.release()
+  await until(() => expect(field.text()).toBe('pastedabcxyy'))
 })
 
 it('leaves Shift to other tools when the user has held it during a paste', async () => {

@@ -22,8 +22,8 @@ const ALL_BUT_LOCKS = 0b11101101
 
 /** From fetching a text to showing it. */
 const INSERT_MS = 60
-/** Whatever hangs: nobody shall be locked out. */
-const HOLD_LIMIT_MS = 3000
+/** Whatever hangs: nobody shall be locked out. Several pastes may take longer, as long as one is done after the other. */
+const HANGS_MS = 3000
 const KEY_UP_LIMIT_MS = 2000
 const KEY_UP_STEP_MS = 10
 /** A key held down goes up and down again in no time, many times a second. */
@@ -39,6 +39,11 @@ const ANY_TYPE = 0
 const ANY_MODIFIER = 0x8000
 /** Its number is the same at every server. */
 const WM_CLASS = 67
+
+interface HeldKey extends PressedKey {
+  time: number
+  isTold: boolean
+}
 
 /** What pasting needs of the clipboard. */
 interface Offered {
@@ -67,11 +72,20 @@ export class X11Keyboard {
 
   /** Those who need the keyboard held. */
   readonly #holders = new Set<object>()
+  readonly #hangs = setTimeout(() => {
+    this.#holders.clear()
+    void this.#goOn()
+  }, HANGS_MS).unref()
   /** Whether keys go to the program in front. All that is heard then is a shortcut of ours, or a late mark. */
   #isFree = true
   #isGoingOn = false
+  #turn: Promise<void> | undefined
   /** What was pressed since; no program has seen any of it. */
-  readonly #heldBack: (PressedKey & { time: number; isTold: boolean })[] = []
+  #heldBack: HeldKey[] = []
+  /** How many of them are passed on together: fewer while somebody types so fast that keys come among them. */
+  #atOnce = Infinity
+  /** Keys pressed here that come back with one of the user's among them, and the modifiers that the user holds. */
+  #comeBack: { pressed: number[]; buttons: number } | undefined
   /** Whether who listens to all keys is told of those that come here now. */
   #isTold = true
   /** How many keys they were told of, up to the last mark, that no program has seen. */
@@ -113,16 +127,19 @@ export class X11Keyboard {
   }
 
   #hear(event: KeyEvent): void {
-    const { name, keycode, buttons, time } = event
+    const { name, keycode, time } = event
     if (name === 'MappingNotify') this.onLayout()
     if (name === 'KeyRelease' && keycode === this.#shortcutKey) this.#shortcutKeyUpAt = time
     if (name !== 'KeyPress') return
     if (keycode >= PASSED_ON_MARK) this.#hearMark(keycode)
     else {
+      const ours = this.#comeBack?.pressed.indexOf(keycode) ?? -1
+      if (ours >= 0) return void this.#comeBack?.pressed.splice(ours, 1)
+      const buttons = this.#comeBack?.buttons ?? event.buttons
       this.#pressedAt = Date.now()
       this.#onPress()
       if (this.#isRepeated(event)) return
-      this.#shortcutKey = this.#shortcutOf(event) ? keycode : 0
+      this.#shortcutKey = this.#shortcutOf({ keycode, buttons }) ? keycode : 0
       this.#shortcutKeyUpAt = undefined
       this.#heldBack.push({ keycode, buttons, time, isTold: this.#isTold })
     }
@@ -133,6 +150,7 @@ export class X11Keyboard {
 
   #hearMark(mark: number): void {
     this.#isTold = mark === PASSED_ON_MARK
+    if (mark === HELD_MARK) this.#comeBack = undefined
     if (!this.#isTold) this.#onMark(this.#heldBack.filter(({ isTold }) => isTold).length)
   }
 
@@ -207,18 +225,20 @@ export class X11Keyboard {
   #holdOn(): HeldKeyboard {
     const holder = {}
     this.#holders.add(holder)
+    this.#hangs.refresh()
     const release = () => {
-      clearTimeout(limit)
+      this.#hangs.refresh()
       this.#holders.delete(holder)
       return this.#goOn()
     }
-    const limit = setTimeout(() => void release(), HOLD_LIMIT_MS).unref()
     return { release }
   }
 
   /** Null when another program has the keyboard to itself. */
   async hold(): Promise<HeldKeyboard | null> {
     const held = this.#holdOn()
+    // Keys that are just being passed on reach their window first: it may be asked for them next.
+    await this.#turn?.catch(() => {})
     if (!this.#isFree || (await this.#take())) return held
     await held.release()
     return null
@@ -234,7 +254,7 @@ export class X11Keyboard {
     if (this.#isGoingOn) return
     this.#isGoingOn = true
     try {
-      while (!this.#isFree && this.#holders.size === 0) await this.#takeTurn()
+      while (!this.#isFree && this.#holders.size === 0) await (this.#turn = this.#takeTurn())
     } finally {
       this.#isGoingOn = false
     }
@@ -252,7 +272,7 @@ export class X11Keyboard {
     }
     await this.#shortcutKeyUp()
     if (this.#holders.size > 0) return
-    if (next) return this.#pressInFront((modifiers) => this.#pressAgain(modifiers), true)
+    if (next) return this.#passOn()
     this.#mark(PASSED_ON_MARK)
     // Frozen, no key is missing here, and none comes before the keyboard is free.
     await this.#grab(FROZEN)
@@ -317,43 +337,61 @@ export class X11Keyboard {
   }
 
   /**
-   * Lets the program in front hear keys. The user's own modifiers are lifted meanwhile. The server collects all that and
-   * carries it out in one go, up to the mark, which is a shortcut of ours: what the user types meanwhile waits behind it.
+   * Lets the program in front hear keys, each with its modifiers; the user's own are lifted meanwhile. Held, the keyboard is
+   * frozen until the server has them all, up to a mark that is a shortcut of ours: what the user types next waits behind
+   * it. A key of the user's that came among them would be heard there, too. Then all of them come back here, and this
+   * returns false.
    */
-  async #pressInFront(pressKeys: (modifiers: readonly number[][]) => void, areTold = false): Promise<void> {
+  async #pressInFront(keysOf: (modifiers: readonly number[][]) => number[][], onPassed?: () => void): Promise<boolean> {
     const modifiers = await this.#modifiers()
     await this.#keys.findKeyboard()
     await this.#keyGoesBy()
     const all = MODIFIERS.flatMap((place) => modifiers[place] ?? [])
-    const held = await this.#keys.watchDown(all)
     const isHeld = !this.#isFree
+    const held = await this.#keys.watchDown(all, isHeld)
     this.#client.GrabServer()
-    if (areTold) this.#mark(PASSED_ON_MARK)
+    if (onPassed) this.#mark(PASSED_ON_MARK)
     if (isHeld) void this.#grab(FROZEN)
     this.#keys.up(all)
-    pressKeys(modifiers)
+    for (const keys of keysOf(modifiers)) this.#keys.press(...keys)
     this.#keys.down(held)
     if (isHeld) {
       this.#expectMark()
       this.#keys.press(HELD_MARK)
-      this.#client.UngrabKeyboard(CURRENT_TIME)
-      void this.#grab()
     }
     this.#client.UngrabServer()
     // By the answer all is heard that the user did before.
     await this.#modifiers()
+    const pressed = isHeld ? this.#keys.interrupted(HELD_MARK) : undefined
+    if (pressed) {
+      const places = MODIFIERS.filter((place) => modifiers[place]?.some((code) => held.includes(code)))
+      this.#comeBack = { pressed, buttons: places.reduce((sum, place) => sum | (1 << place), 0) }
+    } else {
+      onPassed?.()
+      if (isHeld) this.#client.UngrabKeyboard(CURRENT_TIME)
+    }
+    if (isHeld) await this.#grab()
     this.#keys.followFingers(all)
     this.#client.flush()
+    return !pressed
   }
 
   /** Ends before a shortcut of ours, which has a turn of its own. */
-  #pressAgain(modifiers: readonly number[][]): void {
-    for (let [key] = this.#heldBack; key && !this.#shortcutOf(key); [key] = this.#heldBack) {
-      this.#heldBack.shift()
-      const { keycode, buttons } = key
-      const held = MODIFIERS.filter((place) => buttons & (1 << place)).flatMap((place) => modifiers[place]?.[0] ?? [])
-      if (!modifiers.flat().includes(keycode)) this.#keys.press(...held, keycode)
-    }
+  async #passOn(): Promise<void> {
+    let passed: readonly HeldKey[] = []
+    const isDone = await this.#pressInFront(
+      (modifiers) => {
+        const end = this.#heldBack.findIndex((key) => this.#shortcutOf(key))
+        passed = this.#heldBack.slice(0, end < 0 ? undefined : end).slice(0, this.#atOnce)
+        const typed = passed.filter(({ keycode }) => !modifiers.flat().includes(keycode))
+        return typed.map(({ keycode, buttons }) => {
+          const held = MODIFIERS.filter((place) => buttons & (1 << place))
+          return [...held.flatMap((place) => modifiers[place]?.[0] ?? []), keycode]
+        })
+      },
+      () => (this.#heldBack = this.#heldBack.filter((key) => !passed.includes(key))),
+    )
+    this.#atOnce = isDone ? this.#atOnce * 2 : Math.max(1, passed.length >> 1)
   }
 
   /** Erases the last characters in the program in front and pastes in their place, without a key between. */
@@ -372,12 +410,10 @@ export class X11Keyboard {
     const key = letter ?? codeOf(INSERT)
     if (!backspace || !modifier || !key) throw new Error('This keyboard has no keys to erase and to paste with')
     if (!letter) await this.#offered.select()
-    await this.#offered.untilFetched(() =>
-      this.#pressInFront(() => {
-        for (let at = 0; at < erased; at++) this.#keys.press(backspace)
-        this.#keys.press(modifier, key)
-      }),
-    )
+    const pressed = [...Array.from({ length: erased }, () => [backspace]), [modifier, key]]
+    await this.#offered.untilFetched(async () => {
+      while (!(await this.#pressInFront(() => pressed)));
+    })
     await wait(INSERT_MS)
   }
 }

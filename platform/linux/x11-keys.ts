@@ -2,6 +2,7 @@ import type { Client, Display, InputDevice, InputDevices, KeyPresser } from 'x11
 
 const KEY_PRESS = 2
 const KEY_RELEASE = 3
+const ALL_KEYBOARDS = 0
 /** Passes on what all keyboards say, and knows which of them it heard last. */
 const MAIN_KEYBOARD = 3
 const HAS_KEYS = 0
@@ -22,17 +23,22 @@ export class X11Keys {
   #keyboard = 0
   /** Since it was last asked which keys are down: how often the user let go of each, less how often they pressed it. */
   readonly #letGo = new Map<number, number>()
+  /** What went down since then on any keyboard, and what of it was pressed here. */
+  #isHeld = false
+  #heard: number[] = []
+  #pressed: number[] = []
 
   private constructor({ client, screen }: Display, presser: KeyPresser, devices?: InputDevices) {
     this.#client = client
     this.#root = screen[0]!.root
     this.#presser = presser
     this.#devices = devices
-    // The server tells of fingers in one of two ways: as of any other key while it is ours, or else as asked below.
-    client.on('event', ({ name, keycode, detail }) => {
-      const code = name.startsWith('XIRaw') ? detail : keycode
-      if (name.endsWith('KeyPress')) this.#count(code, -1)
-      if (name.endsWith('KeyRelease')) this.#count(code, 1)
+    client.on('event', ({ name, detail, deviceId }) => {
+      // While the main keyboard is held, it tells of keys once more when they are passed on.
+      if (this.#isHeld && deviceId === MAIN_KEYBOARD) return
+      if (name === 'XIRawKeyPress') this.#heard.push(detail)
+      if (name === 'XIRawKeyPress') this.#count(detail, -1)
+      if (name === 'XIRawKeyRelease') this.#count(detail, 1)
     })
   }
 
@@ -63,6 +69,7 @@ export class X11Keys {
       this.#client.seq_num++
       this.#client.pack_stream.put(request)
       this.#client.pack_stream.submit()
+      if (type === KEY_PRESS) this.#pressed.push(code)
       // The server tells of it as if the user had done it.
       this.#count(code, type === KEY_PRESS ? 1 : -1)
     }
@@ -83,6 +90,8 @@ export class X11Keys {
     answered<number[]>((answer) =>
       this.#client.QueryKeymap((error, keys) => {
         this.#letGo.clear()
+        this.#heard = []
+        this.#pressed = []
         answer(
           error,
           codes.filter((code) => ((keys[code >> 3] ?? 0) & (1 << (code & 7))) !== 0),
@@ -90,10 +99,17 @@ export class X11Keys {
       }),
     )
 
-  /** As before, and has the server tell what fingers do, also on keys that are lifted for a moment. */
-  watchDown(codes: readonly number[]): Promise<number[]> {
+  /** As before, and has the server tell at once what fingers do, also on keys that are lifted or held back for a moment. */
+  watchDown(codes: readonly number[], isHeld: boolean): Promise<number[]> {
+    this.#isHeld = isHeld
     this.#watch(['RawKeyPress', 'RawKeyRelease'])
     return this.areDown(codes)
+  }
+
+  /** What was pressed here since, if somebody else pressed a key before this last one. */
+  interrupted(last: number): number[] | undefined {
+    const isAlone = !this.#devices || this.#heard.indexOf(last) === this.#pressed.indexOf(last)
+    return isAlone ? undefined : this.#pressed
   }
 
   /** Puts the keys where the user's fingers have gone since. */
@@ -106,6 +122,6 @@ export class X11Keys {
   }
 
   #watch(mask: readonly string[]): void {
-    this.#devices?.XISelectEvents(this.#root, { deviceId: MAIN_KEYBOARD, mask })
+    this.#devices?.XISelectEvents(this.#root, { deviceId: ALL_KEYBOARDS, mask })
   }
 }

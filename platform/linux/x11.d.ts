@@ -9,6 +9,7 @@ declare module 'x11' {
     keycode: number
     /** The key's number in events that a single keyboard sends. */
     detail: number
+    deviceId?: number
     /** The modifiers that were held. */
     buttons: number
     time: number

@@ -12,6 +12,8 @@ const AFTER_EVENTS = 100
 /** What was pressed since the last Enter. */
 let behind: Gdk.Event[] = []
 let isChoosing = false
+/** Where the last key was pressed. */
+let typedIn: Page | undefined
 
 /**
  * From Enter on a clip, what is typed is for the program in front. The page hears of Enter a moment late, and says then
@@ -20,6 +22,7 @@ let isChoosing = false
 export function keepTypedAhead(page: Page): void {
   page.view.connect('key-press-event', (_view, event) => {
     const key = (event as unknown as Gdk.Event).copy()
+    typedIn = page
     if (!isChoosing && ENTER.includes(key.get_keyval()[1])) behind = []
     else behind = [...behind, key].slice(-REMEMBERED_KEYS)
     return isChoosing
@@ -41,6 +44,8 @@ export async function takeTypedAhead(): Promise<PressedKey[]> {
       return GLib.SOURCE_REMOVE
     })
   })
+  // A page that chooses says so first here, and then to the core: by its answer, this has been heard.
+  if (!isChoosing && behind.length > 0) await typedIn?.evaluate('0').catch(() => {})
   if (!isChoosing) return []
   return behind.splice(0).map((key) => ({ keycode: key.get_keycode()[1], buttons: Number(key.get_state()[1]) & 0xff }))
 }
