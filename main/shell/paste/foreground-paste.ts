@@ -68,6 +68,8 @@ export function createForegroundPaste(deps: PasteDeps & Pick<CoreServices, 'desk
   return {
     pasteItemById,
     isDeleted: (id: string) => library.isTrashed(id),
+    /** What others shared comes a while after the start of the program: it is asked for when it is to be pasted. */
+    isThere: (id: string) => library.isLive(id) || sharing.getItem(id) !== null,
     async performQuickPaste(slot: number): Promise<boolean> {
       if (!getSettings().quickPasteEnabled) return false
       const item = resolveQuickPasteItem(slot)

@@ -48,17 +48,20 @@ it('puts a clip that could not be pasted in front of what was added meanwhile', 
   expect(await queue.performPasteQueueNext()).toMatchObject({ ids: ['gone', 'new'], position: 1, canUndo: false })
 })
 
-it('goes on with the next clip when one of the queue was deleted', async () => {
+it('goes on with the next clip when one of the queue was deleted, or erased', async () => {
   const deleted = new Set<string>()
+  const erased = new Set<string>()
   const pasted: string[] = []
   const queue = createPasteQueue({
     pasteItemById: async (id) => Boolean(pasted.push(id)),
     isDeleted: (id) => deleted.has(id),
+    isThere: (id) => !erased.has(id),
   })
-  queue.addToPasteQueue(['a', 'b', 'c'])
+  queue.addToPasteQueue(['a', 'b', 'erased', 'c'])
   deleted.add('a')
-  expect(queue.getPasteQueueState()).toMatchObject({ ids: ['b', 'c'], position: 1, total: 2 })
+  expect(queue.getPasteQueueState()).toMatchObject({ ids: ['b', 'erased', 'c'], position: 1, total: 3 })
   deleted.add('b')
+  erased.add('erased')
   expect(await queue.performPasteQueueNext()).toMatchObject({ ids: [], canUndo: true })
   expect(pasted).toEqual(['c'])
 })

@@ -25,7 +25,8 @@ export type PasteQueue = ReturnType<typeof createPasteQueue>
 export function createPasteQueue({
   pasteItemById,
   isDeleted = () => false,
-}: Pick<ForegroundPaste, 'pasteItemById'> & Partial<Pick<ForegroundPaste, 'isDeleted'>>) {
+  isThere = () => true,
+}: Pick<ForegroundPaste, 'pasteItemById'> & Partial<Pick<ForegroundPaste, 'isDeleted' | 'isThere'>>) {
   const store = new PersistedStore<StoredQueue>('paste-queue', EMPTY)
   const read = () => store.read()
   /** Each paste counts up what the one before it left. */
@@ -43,11 +44,10 @@ export function createPasteQueue({
     store.update(rest.length > 0 ? { ids: rest, batchTotal: Math.max(0, batchTotal - 1) } : EMPTY)
   }
 
-  /** A deleted clip can never be pasted, and would hold up those behind it. */
-  const removeDeleted = () => read().ids.filter(isDeleted).forEach(removeFromPasteQueue)
+  const removeWhere = (isGone: (id: string) => boolean) => read().ids.filter(isGone).forEach(removeFromPasteQueue)
 
   function getPasteQueueState(): PasteQueueState {
-    removeDeleted()
+    removeWhere(isDeleted)
     const { ids, batchTotal, pastedCount, lastPastedId } = read()
     return {
       ids,
@@ -58,7 +58,8 @@ export function createPasteQueue({
   }
 
   async function pasteNext(askedAt: number) {
-    removeDeleted()
+    // A clip that is gone can never be pasted, and would hold up those behind it.
+    removeWhere((id) => isDeleted(id) || !isThere(id))
     const before = read()
     const [next, ...rest] = before.ids
     if (!next) {
