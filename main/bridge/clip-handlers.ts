@@ -55,7 +55,8 @@ export function clipHandlers(services: CoreServices) {
           .materializeFileClip(clip)
           .catch((error: Error) => console.warn('[clipboard] duplicated without its files:', error.message))
       const copy = library.duplicateItem(id)
-      if (copy) {
+      if (copy && clip) {
+        void monitor.keepDuplicatedFiles(copy, clip)
         syncEngine.noteCopy(copy)
         void syncEngine.pushItem(copy)
       }

@@ -1,8 +1,9 @@
 import { createServer, type Server } from 'node:http'
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
 import sharp from 'sharp'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import type { CapturedClip, ClipboardItem, ItemMetadata } from '../../packages/shared/clip.ts'
@@ -11,7 +12,8 @@ import { AssetStore } from './files/asset-store.ts'
 import type { CaptureCallbacks, ClipProgress } from './capture-context.ts'
 import { enrichCapture, type EnrichmentContext } from './capture-enrichment.ts'
 import { clearCopiesFolder, writeClearCopy } from './clipboard/clear-copies.ts'
-import { eraseFilesWithClips, reconcileStuckFileTransfers } from './file-transfers.ts'
+import { eraseFilesWithClips, keepDuplicatedFiles, reconcileStuckFileTransfers } from './file-transfers.ts'
+import { withKeptPictures } from './files/pictures-in-text.ts'
 import { UNKNOWN_SOURCE } from './sources/foreground-record.ts'
 import { DEFAULT_IGNORE_SETTINGS, shouldIgnoreCopy, type IgnoreSettings } from './ignore-rules.ts'
 import { hydratePendingImages } from './pending-images.ts'
@@ -202,6 +204,26 @@ describe('a stored copy', () => {
     expect(heard).toEqual([])
     expect(database.getItem(item.id)).toMatchObject({ sourceApp: null, metadata: item.metadata })
   })
+})
+
+it('leaves a duplicate its files, and the pictures in its text, when the first clip is erased', async () => {
+  const temporary = join(folder, 'lu1.tmp')
+  mkdirSync(temporary)
+  const paths = ['plan.txt', 'a.png'].map((name) => join(temporary, name))
+  for (const path of paths) writeFileSync(path, 'words')
+  const duplicate = async (clip: CapturedClip) => {
+    const first = await enrich(clip)
+    const copy = database.duplicateItem(first.id)!
+    await keepDuplicatedFiles(context, copy, first)
+    await context.assetStore.removeClip(first.id)
+    return database.getItem(copy.id)!
+  }
+  const file = await duplicate({ ...textClip(JSON.stringify([paths[0]]), { paths: [paths[0]!] }), type: 'file' })
+  const text = await duplicate({ ...textClip(`<img src="${pathToFileURL(paths[1]!)}">`), type: 'html' })
+  rmSync(temporary, { recursive: true })
+  expect(file.metadata.localAssets).toMatchObject([{ sourcePath: paths[0] }])
+  expect(readFileSync(file.metadata.localAssets![0]!.snapshotPath, 'utf8')).toBe('words')
+  expect(await withKeptPictures(text)).toBe(`<img src="data:image/png;base64,${btoa('words')}">`)
 })
 
 it('takes up snapshots that an earlier run left unfinished', async () => {

@@ -26,7 +26,7 @@ import {
 import { ClipboardWatch, POLL_MS } from './clipboard-watch.ts'
 import { analyseText, describeCopy, isSensitiveCopy } from './describe-copy.ts'
 import { captureFileFromDisk } from './file-from-disk.ts'
-import { reconcileStuckFileTransfers } from './file-transfers.ts'
+import { keepDuplicatedFiles, reconcileStuckFileTransfers } from './file-transfers.ts'
 import type { ForegroundSource } from './sources/foreground-source.ts'
 import { DEFAULT_IGNORE_SETTINGS, shouldIgnoreCopy, type IgnoreSettings } from './ignore-rules.ts'
 import { DEFAULT_COPY_RULES, judgeCopy } from './judge-copy.ts'
@@ -207,6 +207,10 @@ export class ClipboardMonitor {
 
   reconcileStuckFileTransfers(staleAfterMs?: number): Promise<number> {
     return reconcileStuckFileTransfers(this.#context, staleAfterMs)
+  }
+
+  keepDuplicatedFiles(copy: ClipboardItem, first: ClipboardItem): Promise<void> {
+    return keepDuplicatedFiles(this.#context, copy, first)
   }
 
   /** Stores a file that never was on the clipboard. */

@@ -1,6 +1,6 @@
-import type { FileTransfer, LocalAsset } from '../../packages/shared/clip.ts'
+import type { ClipboardItem, FileTransfer, LocalAsset } from '../../packages/shared/clip.ts'
 import { addToClip, isPresent, type CaptureContext } from './capture-context.ts'
-import { fileNameOf } from './files/file-clips.ts'
+import { fileNameOf, storedPaths } from './files/file-clips.ts'
 import { Limiter } from '../core/limiter.ts'
 
 /** A snapshot that has been under way for this long belongs to an earlier run of the program. */
@@ -60,6 +60,24 @@ export function takeSnapshots(
   return Promise.all(
     places.map((index) => limiter.run(() => takeSnapshot(context, clipId, paths[index] ?? '', index, stateWhenFailed))),
   )
+}
+
+/** Gives a duplicate copies of its own, in the place of those that go with the first clip. */
+export async function keepDuplicatedFiles(
+  context: CaptureContext,
+  copy: ClipboardItem,
+  { metadata: { localAssets = [] } }: ClipboardItem,
+): Promise<void> {
+  const isText = copy.type === 'html'
+  const paths = isText ? localAssets.map(({ snapshotPath }) => snapshotPath) : storedPaths(copy)
+  if (paths.length === 0) return
+  const snapshots = await takeSnapshots(context, copy.id, paths, [...paths.keys()], 'failed')
+  const kept = snapshots.flatMap(({ asset }, at) =>
+    // By these the text finds its pictures.
+    asset ? { ...asset, ...(isText && { sourcePath: localAssets[at]!.sourcePath }) } : [],
+  )
+  const fileTransfers = isText ? undefined : snapshots.map(({ transfer }) => transfer)
+  addToClip(context, copy.id, { localAssets: kept, fileTransfers })
 }
 
 /** Takes up the snapshots that an earlier run left unfinished. Returns how many clips it brought up to date. */
