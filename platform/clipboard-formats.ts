@@ -11,6 +11,10 @@ export function advertisedFormats(targets: readonly string[]): string[] {
   return [...new Set(formats)]
 }
 
+/** Whether a desktop's clipboard manager answers for a program that has ended: all programs can also tell the time. */
+export const isFromManager = (targets: readonly string[]): boolean =>
+  targets.includes('MULTIPLE') && !targets.includes('TIMESTAMP')
+
 const BITMAPS = ['image/png', 'image/jpeg', 'image/gif', 'image/webp', 'image/avif']
 const FILE_LISTS = ['text/uri-list', 'x-special/gnome-copied-files']
 

@@ -10,6 +10,8 @@ export interface ClipboardSnapshot {
   readonly formats: readonly string[]
   /** False while the owner has yet to hand out something that it names, as a busy program does. */
   readonly isWhole: boolean
+  /** The desktop offers it in the place of the program that it was copied in, which has ended. */
+  readonly isFromManager: boolean
   text(): string
   html(): string
   bytes(format: string): Buffer

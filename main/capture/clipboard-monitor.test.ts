@@ -269,14 +269,18 @@ describe('what is a new copy', () => {
 
   it('is no deleted picture that its desktop goes on offering when its program ends', async () => {
     const image = dataUrlBytes(PIXEL)!
-    desktop.clipboard.copy({ image, raw: { 'image/x-layers': Buffer.from('1') } })
+    desktop.clipboard.copy({ image })
     await monitor.captureNow()
     expect(captured).toHaveLength(1)
     database.softDeleteItem(captured[0]!.id)
     later()
-    desktop.clipboard.copy({ image })
+    desktop.clipboard.copy({ image, raw: { MULTIPLE: Buffer.alloc(0) } })
     await monitor.captureNow()
     expect(stored()).toEqual([])
+    later()
+    desktop.clipboard.copy({ image })
+    await monitor.captureNow()
+    expect(stored()).toHaveLength(1)
   })
 
   it('is what was copied right before a paste', async () => {

@@ -269,7 +269,7 @@ export class ClipboardMonitor {
       await this.#clipboard.takeNote()
       return 'unwanted'
     }
-    if (![seen.unreadSerial, seen.lastSighting?.serial].includes(port.serial)) {
+    if (![seen.unreadSerial, seen.lastClipSerial].includes(port.serial)) {
       seen.rememberUnread(port.serial)
       void this.#whereCopied(port.serial)
       this.#context.tell('onNotKept')
@@ -292,14 +292,15 @@ export class ClipboardMonitor {
     if (this.#watch.isOver) return 'changed'
     if (known) {
       debugCapture(() => `no new copy: ${known.why}`)
-      if (known.why === 'repeat') seen.rememberRepeat(snapshot)
-      else seen.rememberLastClip(clip, known.isRefused ? 'refused' : 'ours', snapshot)
+      if (known.why === 'repeat') seen.rememberRepeat(snapshot.serial)
+      else seen.rememberLastClip(clip, known.isRefused ? 'refused' : 'ours', snapshot.serial)
       if (known.clipId) this.#context.tell('onStillThere', known.clipId)
       return 'known'
     }
 
     const outcome = await this.#keep(clip, snapshot, isKeep)
-    if (outcome !== 'changed') seen.rememberLastClip(clip, outcome === 'unwanted' ? 'refused' : 'copied', snapshot)
+    if (outcome !== 'changed')
+      seen.rememberLastClip(clip, outcome === 'unwanted' ? 'refused' : 'copied', snapshot.serial)
     return outcome
   }
 

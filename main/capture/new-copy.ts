@@ -56,18 +56,16 @@ export async function whyNoNewCopy(
  */
 async function isCopiedAnew(
   clip: HashedClip,
-  { snapshot: { serial, formats }, noticedAt }: Sight,
+  { snapshot: { serial, isFromManager }, noticedAt }: Sight,
   { seen }: SharedClipboard,
   library: ClipboardDatabase,
 ): Promise<boolean> {
-  const last = seen.lastSighting
-  if (!last || serial === last.serial || seen.wasWithdrawn) return false
+  if (seen.lastClipSerial === null || serial === seen.lastClipSerial || seen.wasWithdrawn) return false
   const { html } = clip.metadata
   if (html?.trim() && html !== seen.lastHtml) return true
-  // When a program ends, its desktop goes on offering what it had copied, or less of it. That must not bring back what the
-  // user has deleted.
-  const isLess = formats.join() !== last.formats.join() && formats.every((format) => last.formats.includes(format))
-  if (seen.wasJustEmptied(serial) || (isLess && !seen.lastHashFromOwnWrite)) return false
+  // When a program ends, its desktop goes on offering what it had copied. That must not bring back what the user has
+  // deleted.
+  if (isFromManager || seen.wasJustEmptied(serial)) return false
   // A drive that does not answer must hold up nothing.
   const wereFilesEdited = await ifQuick(seen.wereFilesEdited())
   if (wereFilesEdited) return true

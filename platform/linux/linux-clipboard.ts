@@ -11,6 +11,7 @@ class LinuxSnapshot implements ClipboardSnapshot {
     readonly serial: number,
     readonly formats: readonly string[],
     readonly isWhole: boolean,
+    readonly isFromManager: boolean,
     readonly isLoaded: boolean,
   ) {}
 
@@ -61,8 +62,9 @@ export class LinuxClipboard extends Emitter<{ changed: [serial: number] }> imple
 
   async snapshot(after?: number | null): Promise<ClipboardSnapshot> {
     const since = typeof after === 'number' ? [after - this.#before] : []
-    const { serial, formats, isWhole, contents } = await this.helper.ask('clipboard.snapshot', ...since)
-    const snapshot = new LinuxSnapshot(this.#before + serial, formats, isWhole, contents !== undefined)
+    const answer = await this.helper.ask('clipboard.snapshot', ...since)
+    const { serial, formats, isWhole, isFromManager, contents } = answer
+    const snapshot = new LinuxSnapshot(this.#before + serial, formats, isWhole, isFromManager, contents !== undefined)
     for (const [format, bytes] of contents ?? []) snapshot.take(format, bytes)
     return snapshot
   }

@@ -89,6 +89,7 @@ export interface HelperOperations {
     serial: number
     formats: string[]
     isWhole: boolean
+    isFromManager: boolean
     contents?: [format: string, bytes: Uint8Array][]
   }
   /** In the order asked for; null when the clipboard has changed since. */

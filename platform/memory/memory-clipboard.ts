@@ -1,4 +1,4 @@
-import { advertisedFormats, isHandedOut } from '../clipboard-formats.ts'
+import { advertisedFormats, isFromManager, isHandedOut } from '../clipboard-formats.ts'
 import type { Clipboard, ClipboardFlavours, ClipboardSnapshot } from '../clipboard.ts'
 import { Emitter } from '../events.ts'
 import type { Calls } from './calls.ts'
@@ -17,6 +17,7 @@ function contentsOf({ text, html, image, raw = {} }: ClipboardFlavours): Content
 class MemorySnapshot implements ClipboardSnapshot {
   readonly formats: readonly string[]
   readonly isWhole: boolean
+  readonly isFromManager: boolean
   /** It can be loaded though another copy has taken its place. */
   isKept = false
   #loaded: Contents = new Map()
@@ -26,6 +27,7 @@ class MemorySnapshot implements ClipboardSnapshot {
     readonly contents: Contents,
   ) {
     this.formats = advertisedFormats([...contents.keys()])
+    this.isFromManager = isFromManager([...contents.keys()])
     this.isWhole = isHandedOut(
       this.formats,
       this.formats.filter((format) => contents.get(format)?.length),

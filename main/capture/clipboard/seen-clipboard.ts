@@ -1,4 +1,3 @@
-import type { ClipboardSnapshot } from '../../../platform/clipboard.ts'
 import type { ClipboardItem } from '../../../packages/shared/clip.ts'
 import { isNearDuplicateImageHash } from '../../../packages/shared/image-identity.ts'
 import { textOf } from '../../../packages/shared/metadata-values.ts'
@@ -19,9 +18,6 @@ const PUT_BACK_MS = 5000
  */
 type Origin = 'copied' | 'ours' | 'refused'
 
-/** When a clip was seen there: the number of that copy, and how its owner offered it. */
-type Sighting = Pick<ClipboardSnapshot, 'serial' | 'formats'>
-
 type SeenClip = Pick<ClipboardItem, 'type' | 'content'> & Partial<ClipboardItem>
 
 /**
@@ -40,8 +36,8 @@ export class SeenClipboard {
   #lastRestHash = ''
   /** Its formatting, if it is a text with some. */
   lastHtml = ''
-  /** Null when it was written and not seen since. */
-  lastSighting: Sighting | null = null
+  /** The clipboard's serial when it was seen last; null when it was written and not seen since. */
+  lastClipSerial: number | null = null
   /** It was taken back because of where it was copied, which a repeat of it does not tell. */
   wasWithdrawn = false
   /** Its files as they were when they were copied. */
@@ -67,7 +63,7 @@ export class SeenClipboard {
     this.isFirstLook = true
   }
 
-  rememberLastClip(clip: SeenClip, origin: Origin, sighting: Sighting | null = null): void {
+  rememberLastClip(clip: SeenClip, origin: Origin, serial: number | null = null): void {
     this.lastHash = contentHash(clip)
     this.#lastRestHash = hashOfRest(clip)
     this.lastHtml = textOf(clip.metadata?.html)
@@ -78,14 +74,14 @@ export class SeenClipboard {
     const picture = clip.type === 'image' ? { dupKey: clip.metadata?.dupKey, content: clip.content } : null
     this.#lastPicture = picture
     if (picture) setTimeout(() => (picture.content = ''), PICTURE_KEPT_MS).unref()
-    this.rememberRepeat(sighting)
+    this.rememberRepeat(serial)
     if (origin === 'refused') rememberRefusal()
-    else rememberLast(clip, { isThere: sighting !== null })
+    else rememberLast(clip, { isThere: serial !== null })
   }
 
   /** The last clip lies there again, or still. */
-  rememberRepeat(sighting: Sighting | null): void {
-    this.lastSighting = sighting && { serial: sighting.serial, formats: sighting.formats }
+  rememberRepeat(serial: number | null): void {
+    this.lastClipSerial = serial
     this.lastHashSeenAt = Date.now()
     this.#noteLook(true)
   }
@@ -142,7 +138,7 @@ export class SeenClipboard {
   /** Whether the clipboard was empty right before the copy of this number, however short. */
   wasJustEmptied(serial: number): boolean {
     if (!this.isLastClipThere) return Date.now() - this.#emptiedAt < PUT_BACK_MS
-    return this.lastSighting !== null && serial > this.lastSighting.serial + 1
+    return this.lastClipSerial !== null && serial > this.lastClipSerial + 1
   }
 
   /** Whether this is all or a part of the last clip, such as its text alone. */

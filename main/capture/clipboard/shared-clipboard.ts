@@ -76,7 +76,7 @@ export class SharedClipboard {
       if (written && snapshot && snapshot.serial > this.port.writtenSerial)
         return seen.rememberLastClip(written, 'ours')
       const known = clip ?? written
-      if (known) seen.rememberLastClip(known, written ? 'ours' : 'refused', snapshot)
+      if (known) seen.rememberLastClip(known, written ? 'ours' : 'refused', snapshot?.serial)
       else if (snapshot) seen.rememberEmpty()
       // What was copied right before the write has yet to be looked at.
       const hasMissed = written && seen.lastSerial !== null && snapshot && snapshot.serial > seen.lastSerial + 1

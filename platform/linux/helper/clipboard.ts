@@ -2,7 +2,7 @@ import Gdk from 'gi://Gdk?version=3.0'
 import Gio from 'gi://Gio?version=2.0'
 import GLib from 'gi://GLib?version=2.0'
 import Gtk from 'gi://Gtk?version=3.0'
-import { advertisedFormats, formatsToRead, isHandedOut } from '../../clipboard-formats.ts'
+import { advertisedFormats, formatsToRead, isFromManager, isHandedOut } from '../../clipboard-formats.ts'
 import type { HelperOperations } from '../protocol.ts'
 import type { Served } from '../wire.ts'
 import type { Kept } from './clipboard-keeper.ts'
@@ -253,10 +253,15 @@ export const clipboardOperations = {
   'clipboard.snapshot': async (after) => {
     if (after !== undefined) replaced = replaced.filter((state) => state.serial > after)
     const earlier = after === undefined ? undefined : replaced.shift()
-    const { serial: of, formats, bytes } = earlier ?? (await currentContents())
+    const { serial: of, formats, targets, bytes } = earlier ?? (await currentContents())
     const given = formats.filter((format) => bytes.get(format)?.length)
-    const isWhole = isHandedOut(formats, given)
-    return { serial: of, formats, isWhole, ...(earlier && { contents: [...bytes] }) }
+    return {
+      serial: of,
+      formats,
+      isWhole: isHandedOut(formats, given),
+      isFromManager: isFromManager(targets),
+      ...(earlier && { contents: [...bytes] }),
+    }
   },
   'clipboard.load': async (wanted, formats) => {
     const { serial: of, targets, bytes } = contents
