@@ -28,7 +28,8 @@ function MissingDesktopBridge() {
 
 /** Follows the setting `theme`, and the system for as long as the setting says so. */
 function useTheme() {
-  const [mode, setMode] = useState('dark')
+  // The core has the web view prefer what the setting says.
+  const [mode, setMode] = useState('system')
   useEffect(() => {
     const { settings } = core()
     void settings.get().then(({ theme }) => setMode(theme))

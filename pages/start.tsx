@@ -4,6 +4,7 @@ import { MAX_STACK_LENGTH } from './error-boundary.tsx'
 import { Root } from './root.tsx'
 import { followKeys } from './ui/own-keys.ts'
 import { answerKeys } from './ui/repeat-key.ts'
+import { applyTheme } from './ui/theme.ts'
 import './ui/base.css'
 
 function reportReason(reason: unknown, source: 'error' | 'unhandledrejection') {
@@ -35,6 +36,8 @@ export function pageStartup(root: HTMLElement) {
   const page = document.documentElement.dataset
   page.window = app?.windowKind ?? 'overlay'
   if (app?.windowKind === 'settings') page.material = app.windowMaterial
+
+  applyTheme('system')
 
   createRoot(root, {
     onUncaughtError: reportDrawing('drawing-uncaught', true),
