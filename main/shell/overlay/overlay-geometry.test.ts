@@ -24,6 +24,7 @@ describe('the shelf', () => {
     const left = { x: -1280, y: 25, width: 1280, height: 775 }
     expect(place(shelfBounds({}, left))).toBe('1024×378 at -1152,422')
     expect(place(shelfBounds({ ...vertical, shelfSide: 'left' }, left))).toBe('312×620 at -1280,103')
+    expect(place(shelfBounds({}, { x: 0, y: 14, width: 512, height: 286 }))).toBe('410×286 at 51,14')
   })
 
   it.each<[ShelfSettings, string]>([

@@ -32,7 +32,8 @@ export function shelfBounds(settings: ShelfSettings, workArea: Bounds): Bounds {
     return { width, height, x, y: centredY(workArea, height) }
   }
   const width = Math.round(workArea.width * lengthRatio(settings))
-  const height = horizontalShelfHeight(cardSizeOf(settings))
+  // Large text leaves a small screen with fewer points than that, and the search must not be beyond its upper edge.
+  const height = Math.min(horizontalShelfHeight(cardSizeOf(settings)), workArea.height)
   return { width, height, x: centredX(workArea, width), y: workArea.y + workArea.height - height }
 }
 
