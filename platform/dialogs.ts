@@ -59,7 +59,7 @@ export interface Dialogs {
   readonly noticesSupported: boolean
   /** Never rejects: a notice that cannot be shown is logged. */
   notify(notice: Notice): Promise<void>
-  /** Takes only what `safeExternalUrl` has returned. Never rejects. */
+  /** Takes only what `safeExternalUrl` has returned. Never rejects: the user is told where nothing opens. */
   openExternal(url: string): Promise<void>
   /** Opens a file or folder with its application; the empty text, or why it could not. */
   openPath(path: string): Promise<string>

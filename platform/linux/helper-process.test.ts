@@ -39,10 +39,14 @@ it('waits for a large picture as long as more of it comes, and not for a helper 
   }
   expect(await loaded).toEqual([picture])
 
+  // It waits for the program that it starts.
+  const failed = vi.fn()
+  core.ask('dialogs.openPath', '/home/ann/film.mkv').catch(failed)
   const silent = core.ask('clipboard.load', 1, ['image/png'])
   await answer()
   vi.advanceTimersByTime(5000)
   await expect(silent).rejects.toThrow('did not answer')
+  expect(failed).not.toHaveBeenCalled()
   vi.advanceTimersByTime(5000)
   expect(child.kill).toHaveBeenCalledWith('SIGKILL')
 })

@@ -24,6 +24,9 @@ const UNLIMITED = new Set<string>([
   'dialogs.save',
   'dialogs.open',
   'dialogs.folder',
+  'dialogs.openExternal',
+  'dialogs.openPath',
+  'dialogs.reveal',
   'secrets.key',
   'keyboard.pressPaste',
 ])

@@ -29,6 +29,11 @@ const shell = {
     print(JSON.stringify([call.get_sender(), path + '/Menu']))
     call.return_value(null)
   },
+  ShowItemsAsync: ([items], call) => GLib.timeout_add(0, 1500, () => {
+    print(JSON.stringify(items))
+    call.return_value(null)
+    return false
+  }),
   get IsStatusNotifierHostRegistered() { return true },
   get ProtocolVersion() { return 0 },
 }
@@ -49,9 +54,12 @@ publish('org.kde.StatusNotifierWatcher', '/StatusNotifierWatcher',
   '<method name="RegisterStatusNotifierItem">' + text('item', 's', 'in') + '</method>' +
   '<property name="IsStatusNotifierHostRegistered" type="b" access="read"/><property name="ProtocolVersion" type="i" access="read"/>' +
   '<signal name="StatusNotifierHostRegistered"/>')
+publish('org.freedesktop.FileManager1', '/org/freedesktop/FileManager1',
+  '<method name="ShowItems">' + text('items', 'as', 'in') + text('id', 's', 'in') + '</method>')
+const names = ['org.freedesktop.Notifications', 'org.kde.StatusNotifierWatcher', 'org.freedesktop.FileManager1']
 let owned = 0
-const acquired = () => ++owned === 2 && print('ready')
-for (const name of ['org.freedesktop.Notifications', 'org.kde.StatusNotifierWatcher'])
+const acquired = () => ++owned === names.length && print('ready')
+for (const name of names)
   Gio.bus_own_name(Gio.BusType.SESSION, name, 0, null, acquired, null)
 new GLib.MainLoop(null, false).run()`
 
@@ -366,6 +374,11 @@ it('shows notices as plain text and hears the click', async () => {
   })
   await clicked
   expect(JSON.parse(shellPrints.at(-1)!)).toEqual({ title: 'New device', body: '&lt;b&gt;Ann&lt;/b&gt; &amp; Bob' })
+})
+
+it('waits for a file manager that has to start, and opens no second window', async () => {
+  await desktop.dialogs.reveal('/home/ann/notes.txt')
+  expect(JSON.parse(shellPrints.at(-1)!)).toEqual(['file:///home/ann/notes.txt'])
 })
 
 it('shows a tray icon whose menu can be picked from', async () => {

@@ -46,7 +46,14 @@ export class LinuxDialogs implements Dialogs {
   }
 
   async openExternal(url: string): Promise<void> {
-    await this.#try('dialogs.openExternal', this.helper.ask('dialogs.openExternal', url))
+    try {
+      await this.helper.ask('dialogs.openExternal', url)
+    } catch (error) {
+      const kind = new URL(url).protocol
+      console.error(`[desktop] no ${kind} link opens: ${(error as Error).message}`)
+      const body = `Your desktop has opened nothing for a “${kind}” link. Choose a program for such links in its settings.`
+      if (this.noticesSupported) await this.notify({ title: 'Vellumate', body })
+    }
   }
 
   async openPath(path: string): Promise<string> {

@@ -5,7 +5,7 @@ import Gtk from 'gi://Gtk?version=3.0'
 import type { FileFilter, MessageBox } from '../../dialogs.ts'
 import type { HelperOperations } from '../protocol.ts'
 import type { Served } from '../wire.ts'
-import { callBus, hearBus } from './bus.ts'
+import { callBus, hearBus, START_MS } from './bus.ts'
 import { core } from './core.ts'
 import { hasLayers, isLayer, layOver } from './layers.ts'
 import { serverTime } from './screen.ts'
@@ -185,7 +185,7 @@ async function reveal(path: string): Promise<void> {
   const manager = 'org.freedesktop.FileManager1'
   const args = new GLib.Variant('(ass)', [[GLib.filename_to_uri(path, null)], ''])
   try {
-    await callBus([manager, '/org/freedesktop/FileManager1', manager], 'ShowItems', args)
+    await callBus([manager, '/org/freedesktop/FileManager1', manager], 'ShowItems', args, START_MS)
   } catch {
     // No file manager that can point at a file: its folder it is.
     await open(GLib.filename_to_uri(GLib.path_get_dirname(path), null))
