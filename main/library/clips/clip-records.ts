@@ -12,6 +12,7 @@ import { contentOf } from '../store/clip-content.ts'
 import { CARD_COLUMNS } from '../store/clip-table.ts'
 import { openTexts, type SealedTexts } from '../store/sensitive-texts.ts'
 import type { Store } from '../store/store.ts'
+import { withPresentFiles } from './moved-files.ts'
 
 /** A row of `clipboard_items` as far as records are built from it. */
 export interface ClipRow extends SealedTexts {
@@ -57,13 +58,14 @@ type CardRow = Omit<ClipRow, 'content'>
 
 function toRecord(store: Store, row: CardRow, collectionIds: string[], contentFor: (metadata: ItemMetadata) => string) {
   const { title, preview, metadata } = openTexts(store, row) ?? { title: row.title, preview: row.preview, metadata: {} }
+  const content = contentFor(metadata)
+  const hasFiles = row.type === 'file' || (row.type === 'html' && Boolean(metadata.localAssets))
   return {
     id: row.id,
     type: row.type,
-    content: contentFor(metadata),
     preview,
     title,
-    metadata,
+    ...(hasFiles ? withPresentFiles(store, { content, metadata }) : { content, metadata }),
     ...flagsOfRow(row),
     copyCount: row.copy_count,
     sourceApp: row.source_app || null,
