@@ -30,7 +30,7 @@ export interface ClipboardFlavours {
 export interface Clipboard extends EventSource<{ changed: [serial: number] }> {
   /** Grows with each change of the clipboard, our own writes included. */
   readonly serial: number
-  /** The serial that the last write gave it; a higher one is another program's copy. */
+  /** The serial that the last write gave it, -1 before; a higher one is another program's copy. */
   readonly writtenSerial: number
   /** Some programs take a minute to hand out a picture: resolves when a snapshot can be had at once. */
   readAhead?(): Promise<void>

@@ -37,9 +37,10 @@ const photo = async (width: number, height: number) => {
 
 beforeAll(async () => {
   display = await startTestDisplay()
+  program = await OtherProgram.open()
+  await program.copy({ UTF8_STRING: 'copied before the start' })
   desktop = display.createDesktop()
   await desktop.app.ready()
-  program = await OtherProgram.open()
   database = new ClipboardDatabase()
   clipboard = new SharedClipboard(desktop.clipboard)
   monitor = new ClipboardMonitor({ database, clipboard })
@@ -132,10 +133,11 @@ const copies: Record<string, Copy> = {
   },
 }
 
+it('keeps what was copied while it was off', async () => {
+  await until(() => expect(newest()?.content).toBe('copied before the start'))
+})
+
 it('misses none of twenty copies within a second', async () => {
-  // What is there at the first look is taken for a left-over.
-  await program.copy({ UTF8_STRING: 'before' })
-  await until(() => expect(newest()?.content).toBe('before'))
   const texts = Array.from({ length: 20 }, (_, at) => `quick copy ${at}`)
   for (const text of texts) {
     await program.copy({ UTF8_STRING: text })

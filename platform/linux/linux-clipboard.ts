@@ -34,7 +34,7 @@ class LinuxSnapshot implements ClipboardSnapshot {
 
 export class LinuxClipboard extends Emitter<{ changed: [serial: number] }> implements Clipboard {
   serial = 0
-  writtenSerial = 0
+  writtenSerial = -1
   /** Each helper counts from 0; what is counted here only grows. */
   #before = 0
   /** What we wrote, while it is on the clipboard. */

@@ -45,7 +45,7 @@ class MemorySnapshot implements ClipboardSnapshot {
 
 export class MemoryClipboard extends Emitter<{ changed: [serial: number] }> implements Clipboard {
   serial = 0
-  writtenSerial = 0
+  writtenSerial = -1
   #contents: Contents = new Map()
   /** Other programs' copies that nobody had asked for yet. */
   #replaced: MemorySnapshot[] = []
