@@ -200,7 +200,12 @@ export const useAppStore = create<AppStoreState>()((set) => ({
       }
     }),
 
-  setCollections: (collections) => set({ collections }),
+  setCollections: (collections) =>
+    set(({ selectedCollectionId }) => {
+      // It may have been deleted or hidden in the settings, or on another device.
+      const isThere = collections.some(({ id, enabled }) => enabled && id === selectedCollectionId)
+      return { collections, selectedCollectionId: isThere ? selectedCollectionId : SYSTEM_COLLECTIONS.ALL }
+    }),
   // One marked clip is no more than the chosen one: whoever goes on to another means that.
   setChosenId: (chosenId) =>
     set(({ selectedIds }) => ({

@@ -1,4 +1,4 @@
-import { SYSTEM_COLLECTIONS, type Collection } from '../../../packages/shared/search-filters.ts'
+import type { Collection } from '../../../packages/shared/search-filters.ts'
 import { core, errorText } from '../../bridge/vellumate.ts'
 import { useAppStore } from '../../store/app-store.ts'
 import { UNDO_MS } from '../clips/pending-delete.ts'
@@ -23,16 +23,7 @@ async function change<Answer>(request: Promise<Answer>): Promise<Answer | null> 
   return answer
 }
 
-function leave(id: string) {
-  const { selectedCollectionId, setSelectedCollectionId } = store.getState()
-  if (selectedCollectionId === id) setSelectedCollectionId(SYSTEM_COLLECTIONS.ALL)
-}
-
-export async function hideCollection({ id }: Collection) {
-  const request = core().collections.setEnabled(id, false)
-  leave(id)
-  await change(request)
-}
+export const hideCollection = ({ id }: Collection) => change(core().collections.setEnabled(id, false))
 
 export async function restoreCollection({ id }: Collection) {
   await change(core().collections.setEnabled(id, true))
@@ -42,9 +33,7 @@ export async function restoreCollection({ id }: Collection) {
 export async function deleteCollection({ id, name }: Collection) {
   const { setToast, selectedCollectionId, setSelectedCollectionId } = store.getState()
   const { deleteWithUndo, undoDelete } = core().collections
-  const request = deleteWithUndo(id)
-  leave(id)
-  if (!(await change(request))) return
+  if (!(await change(deleteWithUndo(id)))) return
   const onAction = async () => {
     setToast(null)
     await change(undoDelete())

@@ -141,6 +141,16 @@ test('a collection is made, opened, renamed, hidden, brought back and deleted', 
   await close()
 })
 
+test('a collection that goes while its tab is open leaves the shelf with all clips', async () => {
+  const { core, push, tab, selected, close } = await openTabs()
+  await tab('Links').click()
+  await expect.poll(selected).toBe('Links')
+  core.collections = without('links')
+  await push('collections:updated')
+  await expect.poll(selected).toBe('All Items')
+  await close()
+})
+
 test('a press elsewhere closes a tab’s menu though the web view missed the right button’s release', async () => {
   const { page, tab, selected, close } = await openTabs()
   await tab('Photos').hover()
