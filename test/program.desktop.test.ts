@@ -171,6 +171,21 @@ it('expands snippets and hears its shortcut, also after its helper was killed', 
   await expectPasted('Kind regards, Ann ')
 })
 
+it('gives the keyboard back while it hangs, and hears its shortcuts once it is back', async () => {
+  program.process.kill('SIGSTOP')
+  try {
+    await keys('ctrl+shift+v')
+    await type('typed on')
+    await expectPasted('typed on')
+  } finally {
+    program.process.kill('SIGCONT')
+  }
+  await openShelf()
+  await dismiss()
+  await keys('ctrl+shift+2', 'x')
+  await expectPasted(`${COLOUR}x`)
+})
+
 it('quits from the tray, and of two new starts one goes on with the paste queue', async () => {
   await pickFromTray('Quit Vellumate')
   expect(await program.ended).toBe(0)

@@ -7,6 +7,8 @@ import { HELD_MARK, PASSED_ON_MARK, X11Keyboard } from './x11-keyboard.ts'
 
 /** As the hook reports the keys without characters. */
 const hookCode = (keycode: number) => 3584 + keycode - 8
+/** The helper waits three times as long before it gives the keyboard back. */
+const ALIVE_MS = 3000
 /** News of typed keys goes through some hands. */
 const MARK_MS = 1000
 
@@ -21,14 +23,29 @@ export function connectKeyboard(helper: HelperProcess): () => Promise<X11Keyboar
       await helper.ask('clipboard.fetchedAgain', before)
     },
   }
-  const forget = () => (server = undefined)
-  return () => {
-    if (!server) {
-      server = X11Keyboard.open(offered, forget)
-      server.catch(forget)
+  async function open(lost?: X11Keyboard): Promise<X11Keyboard> {
+    const keyboard = await X11Keyboard.open(offered)
+    const tellAlive = () => void helper.ask('keyboard.coreIsAlive', keyboard.window)
+    const telling = setInterval(tellAlive, ALIVE_MS).unref()
+    tellAlive()
+    keyboard.onLost = () => {
+      clearInterval(telling)
+      void helper.ask('keyboard.coreIsAlive', null)
+      void connect(keyboard)
     }
+    if (lost) {
+      const { isHeard, onShortcut, onLayout, shortcuts } = lost
+      Object.assign(keyboard, { isHeard, onShortcut, onLayout })
+      await Promise.all([...shortcuts].map((shortcut) => keyboard.takeShortcut(...shortcut)))
+    }
+    return keyboard
+  }
+  function connect(lost?: X11Keyboard): Promise<X11Keyboard> {
+    server = open(lost)
+    server.catch(() => (server = undefined))
     return server
   }
+  return () => server ?? connect()
 }
 
 export class LinuxKeyboard extends Emitter<{ keydown: [key: HookedKey]; mousedown: [] }> implements Keyboard {

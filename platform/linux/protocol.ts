@@ -115,6 +115,8 @@ export interface HelperOperations {
   /** What was typed in our window behind the key that chose a clip there. */
   'keyboard.takeTypedAhead'(): PressedKey[]
   'keyboard.pressPaste'(keys: PasteKeys): PasteAnswer
+  /** Told every few seconds, with a window of the connection that the keyboard is held by; null once there is none. */
+  'keyboard.coreIsAlive'(window: number | null): void
 
   'menus.hasTray'(): boolean
   'menus.showTray'(icon: string, tooltip: string): void

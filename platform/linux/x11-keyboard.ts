@@ -37,6 +37,7 @@ const FROZEN = 0
 const ASYNC = 1
 const ANY_TYPE = 0
 const ANY_MODIFIER = 0x8000
+const HEARS_ONLY = 2
 /** Its number is the same at every server. */
 const WM_CLASS = 67
 
@@ -63,10 +64,14 @@ export class X11Keyboard {
   readonly #keys: X11Keys
   readonly #display: Display
   readonly #offered: Offered
-  readonly #shortcuts = new Map<string, KeyCombination>()
+  readonly shortcuts = new Map<string, KeyCombination>()
   /** Called when a shortcut was pressed, and when keys may mean something else than before. */
   onShortcut = (_accelerator: string, _time: number) => {}
   onLayout = () => {}
+  /** Called when the connection is gone, and with it the shortcuts. */
+  onLost = () => {}
+  /** A window that nobody sees: whoever kills it ends this connection. */
+  readonly window: number
   /** Whether somebody listens to all keys, and needs the marks. */
   isHeard = false
 
@@ -98,28 +103,41 @@ export class X11Keyboard {
   #shortcutKeyUpAt: number | undefined
   #repeatedAt = 0
 
-  private constructor(display: Display, keys: X11Keys, offered: Offered, lost: () => void) {
+  private constructor(display: Display, keys: X11Keys, offered: Offered) {
     this.#display = display
     this.#offered = offered
     this.#client = display.client
     this.#keys = keys
     this.#client.stream.unref()
+    this.window = this.#client.AllocID()
+    this.#client.CreateWindow(this.window, this.#root, 0, 0, 1, 1, 0, 0, HEARS_ONLY)
     this.#client.on('event', (event) => this.#hear(event))
-    this.#client.on('end', lost)
+    this.#client.on('end', () => this.#lose())
     this.#client.on('error', (error) => {
       // The server refuses single requests, too.
       if (error && 'majorOpcode' in error) console.warn('[keyboard]', error.message)
-      else lost()
+      else this.#lose()
     })
   }
 
-  static async open(offered: Offered, lost: () => void): Promise<X11Keyboard> {
+  /** Nobody shall wait for an answer that never comes, or for the keys. */
+  #lose(): void {
+    const { replies } = this.#client
+    const { onLost } = this
+    this.#client.replies = {}
+    this.onLost = () => {}
+    this.#isFree = true
+    for (const [, answer] of Object.values(replies)) answer?.(new Error('The keyboard was lost'))
+    onLost()
+  }
+
+  static async open(offered: Offered): Promise<X11Keyboard> {
     const { default: x11 } = await import('x11')
     // Requests of one moment reach the server in one piece, so that hardly a key comes between them.
     const bufferRequests = { maxDelay: Infinity, flushOnReply: false }
     const display = await answered<Display>((answer) => x11.createClient({ bufferRequests }, answer))
     display.client.GrabKey(display.screen[0]!.root, 0, ANY_MODIFIER, HELD_MARK, ASYNC, FROZEN, () => true)
-    return new X11Keyboard(display, await X11Keys.open(display), offered, lost)
+    return new X11Keyboard(display, await X11Keys.open(display), offered)
   }
 
   get #root(): number {
@@ -144,8 +162,11 @@ export class X11Keyboard {
       this.#heldBack.push({ keycode, buttons, time, isTold: this.#isTold })
     }
     if (!this.#isFree) return
-    void this.#take()
-    void this.#goOn()
+    // After a hang it may come from a connection that is no more.
+    this.#take().then(
+      () => this.#goOn(),
+      () => {},
+    )
   }
 
   #hearMark(mark: number): void {
@@ -158,7 +179,7 @@ export class X11Keyboard {
 
   #shortcutOf({ keycode, buttons }: PressedKey): string | undefined {
     const [accelerator] =
-      [...this.#shortcuts].find(
+      [...this.shortcuts].find(
         ([, { codes, modifiers }]) => codes.includes(keycode) && (buttons & ALL_BUT_LOCKS) === modifiers,
       ) ?? []
     return accelerator
@@ -175,11 +196,11 @@ export class X11Keyboard {
 
   /** False when another program has the keys, or another shortcut of ours. */
   async takeShortcut(accelerator: string, { codes, modifiers }: KeyCombination): Promise<boolean> {
-    const isOurs = [...this.#shortcuts.values()].some(
+    const isOurs = [...this.shortcuts.values()].some(
       (other) => other.modifiers === modifiers && other.codes.some((code) => codes.includes(code)),
     )
     if (isOurs || codes.length === 0) return false
-    this.#shortcuts.set(accelerator, { codes, modifiers })
+    this.shortcuts.set(accelerator, { codes, modifiers })
     const refused = await Promise.all(
       this.#grabs({ codes, modifiers }).map(
         ([code, held]) =>
@@ -196,8 +217,8 @@ export class X11Keyboard {
   }
 
   giveShortcutBack(accelerator: string): void {
-    const combination = this.#shortcuts.get(accelerator)
-    this.#shortcuts.delete(accelerator)
+    const combination = this.shortcuts.get(accelerator)
+    this.shortcuts.delete(accelerator)
     for (const [code, held] of combination ? this.#grabs(combination) : [])
       this.#client.UngrabKey(this.#root, code, held)
     this.#client.flush()
@@ -255,6 +276,9 @@ export class X11Keyboard {
     this.#isGoingOn = true
     try {
       while (!this.#isFree && this.#holders.size === 0) await (this.#turn = this.#takeTurn())
+    } catch (error) {
+      // With the connection, everybody has the keyboard back.
+      if (!this.#isFree) throw error
     } finally {
       this.#isGoingOn = false
     }

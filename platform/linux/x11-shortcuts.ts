@@ -1,7 +1,6 @@
 import { Emitter } from '../events.ts'
 import type { Shortcuts } from '../shortcuts.ts'
 import type { HelperProcess } from './helper-process.ts'
-import type { KeyCombination } from './protocol.ts'
 import type { X11Keyboard } from './x11-keyboard.ts'
 
 /** A changed layout is told of several times, and the helper hears of it, too. */
@@ -9,7 +8,6 @@ const LAYOUT_SETTLES_MS = 200
 
 /** Shortcuts that are taken from the X server; while one is being acted on, it holds all keys. */
 export class X11Shortcuts extends Emitter<{ pressed: [accelerator: string, time: number] }> implements Shortcuts {
-  readonly #held = new Map<string, KeyCombination>()
   #layoutTimer: NodeJS.Timeout | undefined
 
   constructor(
@@ -30,12 +28,11 @@ export class X11Shortcuts extends Emitter<{ pressed: [accelerator: string, time:
   }
 
   async register(accelerator: string): Promise<boolean> {
-    if (this.#held.has(accelerator)) return true
     try {
+      const server = await this.#connected()
+      if (server.shortcuts.has(accelerator)) return true
       const [combination] = await this.helper.ask('keyboard.find', [accelerator])
-      if (!combination || !(await (await this.#connected()).takeShortcut(accelerator, combination))) return false
-      this.#held.set(accelerator, combination)
-      return true
+      return combination ? await server.takeShortcut(accelerator, combination) : false
     } catch (error) {
       console.warn(`[shortcut] ${accelerator}: ${(error as Error).message}`)
       return false
@@ -44,11 +41,12 @@ export class X11Shortcuts extends Emitter<{ pressed: [accelerator: string, time:
 
   /** On another layout the same keys can stand elsewhere. */
   async #followLayout(): Promise<void> {
-    const accelerators = [...this.#held.keys()]
+    const held = [...(await this.server()).shortcuts]
+    const accelerators = held.map(([accelerator]) => accelerator)
     const found = await this.helper.ask('keyboard.find', accelerators).catch(() => [])
-    const moved = accelerators.filter((accelerator, at) => {
-      const before = this.#held.get(accelerator)
-      return found[at] && before && String(found[at].codes) !== String(before.codes)
+    const moved = accelerators.filter((_accelerator, at) => {
+      const codes = found[at]?.codes
+      return codes && String(codes) !== String(held[at]![1].codes)
     })
     await this.unregister(moved)
     await Promise.all(moved.map((accelerator) => this.register(accelerator)))
@@ -59,8 +57,11 @@ export class X11Shortcuts extends Emitter<{ pressed: [accelerator: string, time:
 
   async unregister(accelerators: readonly string[]): Promise<void> {
     const server = await this.#connected()
-    for (const accelerator of accelerators) if (this.#held.delete(accelerator)) server.giveShortcutBack(accelerator)
+    for (const accelerator of accelerators) server.giveShortcutBack(accelerator)
   }
 
-  isRegistered = async (accelerators: readonly string[]) => accelerators.map((one) => this.#held.has(one))
+  async isRegistered(accelerators: readonly string[]): Promise<boolean[]> {
+    const { shortcuts } = await this.#connected()
+    return accelerators.map((accelerator) => shortcuts.has(accelerator))
+  }
 }

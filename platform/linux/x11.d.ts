@@ -57,6 +57,20 @@ declare module 'x11' {
       answer: (error: Error | null) => boolean,
     ): void
     UngrabKey(window: number, keycode: number, modifiers: number): void
+    AllocID(): number
+    CreateWindow(
+      id: number,
+      parent: number,
+      x: number,
+      y: number,
+      width: number,
+      height: number,
+      border: number,
+      depth: number,
+      kind: number,
+    ): void
+    /** What to do with the answers that are still to come, by the numbers of their requests. */
+    replies: Record<number, [unpack: unknown, answer?: (error: Error) => void]>
     GrabServer(): void
     UngrabServer(): void
     InternAtom(onlyIfExists: boolean, name: string, answer: Answer<number>): void

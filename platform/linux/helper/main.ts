@@ -11,6 +11,7 @@ import { clipboardOperations, leaveClipboard, watchClipboard } from './clipboard
 import { core, listen } from './core.ts'
 import { dialogOperations, watchNotices } from './dialogs.ts'
 import { dragOperations } from './drag.ts'
+import { coreIsAlive } from './hung-core.ts'
 import { leaveOutIdleInputMethod, leaveOutMissingInputMethod } from './input-method.ts'
 import { keyboardOperations } from './keyboard.ts'
 import { findLayers } from './layers.ts'
@@ -58,6 +59,7 @@ let ending = false
 async function end(): Promise<void> {
   if (ending) return
   ending = true
+  coreIsAlive(null)
   closeWindows()
   void releaseShortcuts()
   Gio.File.new_for_path('/proc/self/comm').append_to(Gio.FileCreateFlags.NONE, null).write(LETS_GO, null)
