@@ -6,6 +6,9 @@ import { startTestDisplay, type TestDisplay } from '../../test/virtual-display.t
 import type { Desktop } from '../desktop.ts'
 import type { LinuxApp } from './linux-app.ts'
 
+/** Longer than the program's start waits for the colour scheme. */
+const LATE_MS = 1500
+
 /**
  * What Plasma's portals do: keys are kept from session to session, and the question whether keys may be pressed waits for
  * the user, who is a call of "Answer" here. Prints what is asked of it.
@@ -80,6 +83,11 @@ publish('test.User', PATH, {
     signal('Deactivated', 1580)
   },
 }, method('HoldModifiers', []) + method('Answer', []) + method('PressKey', []) + method('HoldKey', []))
+publish('org.freedesktop.portal.Settings', PATH, {
+  ReadAsync: (which, call) => GLib.timeout_add(0, ${LATE_MS}, () => {
+    call.return_value(new GLib.Variant('(v)', [new GLib.Variant('v', new GLib.Variant('u', 1))]))
+  }),
+}, method('Read', ['s', 's'], 'v'))
 publish('org.freedesktop.host.portal.Registry', PATH, { Register() {} }, method('Register', ['s', 'a{sv}']))
 const ANOTHER_PROGRAMS = 0x04000040
 publish('org.kde.KGlobalAccel', '/kglobalaccel', {
@@ -143,6 +151,10 @@ beforeAll(async () => {
   told.length = 0
 })
 afterAll(() => display?.stop())
+
+it('follows the dark desktop also when the portals tell of it only after the start', async () => {
+  await until(() => expect(desktop.screen.prefersDark).toBe(true))
+})
 
 it('takes keys at Plasma without a question, if no other program has them, and gives back those not used any more', async () => {
   const { shortcuts } = desktop

@@ -20,7 +20,7 @@ import { openPageContext, spareGraphics } from './page-context.ts'
 import { introduce } from './portal.ts'
 import { releaseShortcuts, shortcutOperations } from './portal-shortcuts.ts'
 import { typePastReaders } from './reader-keys.ts'
-import { isWayland, look, systemPrefersDark, watchScreen } from './screen.ts'
+import { askScheme, isWayland, look, systemPrefersDark, watchScreen } from './screen.ts'
 import { secretOperations } from './secrets.ts'
 import { closeWindows, windowOfView, windowOperations } from './windows.ts'
 import { findWorkplace } from './workplace.ts'
@@ -36,13 +36,13 @@ async function start(wish: HelperStart): Promise<HelperFacts> {
   watchClipboard()
   watchActiveWindow()
   await introduce()
-  const [systemDark, noticesSupported] = await Promise.all([systemPrefersDark(), watchNotices()])
+  const [noticesSupported] = await Promise.all([watchNotices(), askScheme()])
   const gtk = [Gtk.get_major_version(), Gtk.get_minor_version(), Gtk.get_micro_version()]
   const webkit = [WebKit2.get_major_version(), WebKit2.get_minor_version(), WebKit2.get_micro_version()]
   return {
     versions: { gtk: gtk.join('.'), webkit: webkit.join('.') },
     look: look(),
-    systemDark,
+    systemDark: systemPrefersDark(),
     noticesSupported,
   }
 }

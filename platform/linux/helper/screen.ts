@@ -4,7 +4,7 @@ import GLib from 'gi://GLib?version=2.0'
 import GObject from 'gi://GObject?version=2.0'
 import Gtk from 'gi://Gtk?version=3.0'
 import type { Bounds, Display, ScreenLook } from '../../screen.ts'
-import { callBus, hearBus } from './bus.ts'
+import { callBus, hearBus, START_MS } from './bus.ts'
 import { core } from './core.ts'
 import { pointerState } from './pointer.ts'
 
@@ -62,15 +62,27 @@ const PORTAL_SETTINGS = 'org.freedesktop.portal.Settings'
 const PORTAL = ['org.freedesktop.portal.Desktop', '/org/freedesktop/portal/desktop', PORTAL_SETTINGS] as const
 const PREFERS_DARK = 1
 
-/** The colour scheme that the user chose for the whole desktop; where nobody tells, the theme's name does. */
-export async function systemPrefersDark(): Promise<boolean> {
-  try {
-    const [scheme] = await callBus(PORTAL, 'Read', new GLib.Variant('(ss)', [APPEARANCE, 'color-scheme']))
-    return scheme === PREFERS_DARK
-  } catch {
-    return Gtk.Settings.get_default()!.gtk_theme_name?.toLowerCase().endsWith('-dark') ?? false
-  }
+/** The start waits this long for the portals: after log-in they may be coming up themselves. */
+const SCHEME_MS = 1000
+
+/** What the desktop told last. */
+let toldDark: boolean | undefined
+
+function tellScheme(scheme: unknown): void {
+  toldDark = scheme === PREFERS_DARK
+  core.tell('screen.system-dark', toldDark)
 }
+
+/** Asks for the colour scheme that the user chose for the whole desktop; an answer that comes late is told as well. */
+export async function askScheme(): Promise<void> {
+  const which = new GLib.Variant('(ss)', [APPEARANCE, 'color-scheme'])
+  const answer = callBus(PORTAL, 'Read', which, START_MS).then(([scheme]) => tellScheme(scheme))
+  await Promise.race([answer, new Promise((end) => setTimeout(end, SCHEME_MS))]).catch(() => {})
+}
+
+/** Where nobody tells, the theme's name does. */
+export const systemPrefersDark = () =>
+  toldDark ?? Gtk.Settings.get_default()!.gtk_theme_name?.toLowerCase().endsWith('-dark') ?? false
 
 export function watchScreen(): void {
   const screen = Gdk.Screen.get_default()!
@@ -86,6 +98,6 @@ export function watchScreen(): void {
       if (active === false) core.tell('screen.unlock')
     })
   hearBus('session', PORTAL_SETTINGS, 'SettingChanged', ([space, key, scheme]) => {
-    if (space === APPEARANCE && key === 'color-scheme') core.tell('screen.system-dark', scheme === PREFERS_DARK)
+    if (space === APPEARANCE && key === 'color-scheme') tellScheme(scheme)
   })
 }
