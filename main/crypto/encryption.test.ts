@@ -47,7 +47,9 @@ it('lets a device in with the recovery code, however it is typed, and brings it 
     ok: false,
     error: 'Wrong recovery code',
   })
-  expect(await second.encryption.unlockE2ee(recoveryCode.toLowerCase().replaceAll('-', ' '))).toEqual({ ok: true })
+  // Written down by hand: no code has these letters.
+  const noted = recoveryCode.replaceAll('0', 'O').replaceAll('1', 'I').replaceAll('V', 'U')
+  expect(await second.encryption.unlockE2ee(noted.toLowerCase().replaceAll('-', ' '))).toEqual({ ok: true })
   await second.becomes('unlocked', { e2eePasswordOnly: false })
   await until(() => expect(second.texts()).toContain('wonder'))
 })

@@ -11,6 +11,7 @@ import {
   keyCheckEquals,
   newSalt,
   normalizeRecoveryCode,
+  readNotedCode,
   openText,
   randomSyncKey,
   strictBase64,
@@ -55,7 +56,7 @@ describe('a recovery code', () => {
     expect(generateRecoveryCode()).toMatch(/^([0-9A-HJKMNP-TV-Z]{4}-){4}[0-9A-HJKMNP-TV-Z]{4}$/)
   })
 
-  it('opens the key however it is typed, but not with a letter in place of a digit', () => {
+  it('opens the key however it is typed, and with a letter in place of a digit once that is read as meant', () => {
     const code = '0123-4567-89AB-CDEF-GHJK'
     const salt = newSalt()
     const wrapped = wrapSyncKey(deriveWrapKey(normalizeRecoveryCode(code), salt, 10), key)
@@ -63,6 +64,7 @@ describe('a recovery code', () => {
     const open = (typed: string) => unwrapSyncKey(deriveWrapKey(normalizeRecoveryCode(typed), salt, 10), wrapped)
     expect(open(' 0123 4567 89ab–cdef ghjk\n')).toEqual(key)
     expect(open(code.replace('0', 'O'))).toBeNull()
+    expect(readNotedCode('oI23 4567 89ab cdef ghjk')).toBe(normalizeRecoveryCode(code))
   })
 
   it('is only trusted with a wrapped text that is a key', () => {

@@ -68,6 +68,10 @@ export function generateRecoveryCode(bytes: Uint8Array = randomBytes(13)): strin
 /** What was typed, without case, blanks and hyphens. */
 export const normalizeRecoveryCode = (typed: string): string => typed.replace(/[^A-Za-z0-9]/g, '').toUpperCase()
 
+/** The code that a note of it means: letters that no code has were taken for those that look like them. */
+export const readNotedCode = (typed: string): string =>
+  normalizeRecoveryCode(typed).replaceAll('O', '0').replace(/[IL]/g, '1').replaceAll('U', 'V')
+
 /** Slow on purpose (a tenth of a second or more), which protects short passphrases. */
 export const deriveWrapKey = (passphrase: string, salt: Uint8Array, iterations = PBKDF2_ITERATIONS): Buffer =>
   pbkdf2Sync(passphrase, salt, iterations, KEY_BYTES, 'sha256')

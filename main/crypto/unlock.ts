@@ -5,7 +5,7 @@ import { shownText } from '../core/shown-text.ts'
 import { type CloudFields, type CloudTransaction, SERVER_TIME } from '../cloud/cloud.ts'
 import { type CryptoContext, ensureSignedIn, isSignedIn, signedIn, startSync } from './crypto-context.ts'
 import type { SyncKey } from './encryption.ts'
-import { generateRecoveryCode, normalizeE2eeKeyId, normalizeRecoveryCode } from './envelopes.ts'
+import { generateRecoveryCode, normalizeE2eeKeyId, normalizeRecoveryCode, readNotedCode } from './envelopes.ts'
 import { repairCommitmentWithRecoveryKey } from './key-commitment.ts'
 import { acceptKeyCandidate, tryPassword } from './key-gate.ts'
 import { keyIdOf, keywrapPath, unwrapWith, wrapUnder } from './keywrap.ts'
@@ -29,7 +29,7 @@ export async function unlockE2ee(context: CryptoContext, typedCode: string): Pro
     const { userId, documents } = account
     const keywrap = (await documents.read(keywrapPath(userId)))?.fields
     if (!keywrap) return refuse('Encryption is off for this account, so there is nothing to unlock.')
-    const key = unwrapWith(normalizeRecoveryCode(typedCode), keywrap)
+    const key = unwrapWith(readNotedCode(typedCode), keywrap)
     if (!key) return refuse('Wrong recovery code')
     if (!isSignedIn(context, userId)) return refuse('Sign in first')
 
