@@ -46,7 +46,11 @@ function useSignIn() {
     setStep(next)
     setError(null)
   }
-  const fields = { mode, setMode, email, setEmail, password, setPassword }
+  function turnTo(next: SignInMode) {
+    setMode(next)
+    setError(null)
+  }
+  const fields = { mode, turnTo, email, setEmail, password, setPassword }
   function withGoogle() {
     setTried(true)
     void signIn.withGoogle()
@@ -62,13 +66,13 @@ function useSignIn() {
 type SignIn = ReturnType<typeof useSignIn>
 
 function EmailFields({ signIn }: { signIn: SignIn }) {
-  const { mode, setMode, email, setEmail, password, setPassword, stage } = signIn
+  const { mode, turnTo, email, setEmail, password, setPassword, stage } = signIn
   const modeButton = (one: SignInMode, label: string) => (
     <Button
       size="sm"
       variant={mode === one ? 'default' : 'outline'}
       aria-pressed={mode === one}
-      onClick={() => setMode(one)}
+      onClick={() => turnTo(one)}
     >
       {label}
     </Button>
