@@ -1,4 +1,5 @@
 import type { ClipboardItem } from '../../../packages/shared/clip.ts'
+import { SYSTEM_COLLECTIONS } from '../../../packages/shared/search-filters.ts'
 import { core, errorText } from '../../bridge/vellumate.ts'
 import { useAppStore } from '../../store/app-store.ts'
 import { copyFeedback } from './copy-feedback.ts'
@@ -8,7 +9,7 @@ import { interpretSeparator } from '../../ui/paste-separator.ts'
 const store = useAppStore
 
 /** A clip that was used moves to its new place on the shelf; false when the core no longer had it. */
-export function showAsUsed(clip: ClipboardItem | null): boolean {
+function showAsUsed(clip: ClipboardItem | null): boolean {
   if (clip) {
     store.getState().prependItem(clip)
     store.getState().setRevealSensitive(false)
@@ -48,11 +49,18 @@ export async function toggleMark(id: string, toggle: keyof typeof MARK_NEWS) {
   store.getState().setToast({ message: MARK_NEWS[toggle](clip), durationMs: 1800 })
 }
 
-/** The copy is selected in place of its original. */
+/** Whether the user chose the clips of the open tab one by one: a new copy is not among them. */
+function isTabOfChosen(): boolean {
+  const { collections, selectedCollectionId } = store.getState()
+  const tab = collections.find(({ id }) => id === selectedCollectionId)
+  return tab?.kind === 'manual' || tab?.id === SYSTEM_COLLECTIONS.PINNED || tab?.id === SYSTEM_COLLECTIONS.FAVORITES
+}
+
+/** The copy is selected in place of its original, where both are listed. */
 export async function duplicateClip(id: string) {
   const copy = await core().clipboard.duplicate(id)
   if (!copy) return
-  showAsUsed(copy)
+  if (!isTabOfChosen()) showAsUsed(copy)
   const { items, chosenId, setChosenId, setToast } = store.getState()
   if (!items.some((item) => item.id === copy.id)) return setToast({ message: 'Duplicated', durationMs: 1800 })
   if (chosenId === id) setChosenId(copy.id)

@@ -125,3 +125,18 @@ test('a cancelled download says nothing, another failure does', async () => {
   await pick({ action: 'downloadFile' }, { 'clipboard:downloadFile': () => Promise.reject(new Error('Disk full')) })
   expect(toast()).toBe('Disk full')
 })
+
+test('a new clip of the user’s own is not shown in a tab that it does not belong to', async () => {
+  const copy = { ...core.clips[1]!, id: 'copy', isPinned: false }
+  const answers = { 'clipboard:duplicate': () => copy, 'share:keep': () => copy }
+  const shown = () => store.getState().items.some(({ id }) => id === 'copy')
+  store.setState({ selectedCollectionId: 'shared-with-me' })
+  await pick({ action: 'keep' }, answers)
+  expect([toast(), shown()]).toEqual(['Kept in your history', false])
+  store.setState({ selectedCollectionId: 'pinned' })
+  await pick({ action: 'duplicate' }, answers)
+  expect([toast(), shown()]).toEqual(['Duplicated', false])
+  store.setState({ selectedCollectionId: 'links' })
+  await pick({ action: 'duplicate' }, answers)
+  expect(shown()).toBe(true)
+})

@@ -3,16 +3,9 @@ import type { ClipMenuAction, ClipMenuActionName, FormatAction } from '../../../
 import { core, errorText } from '../../bridge/vellumate.ts'
 import { useAppStore, type AiResult } from '../../store/app-store.ts'
 import { runAiAction } from '../ai/ai-answers.ts'
-import {
-  copyClip,
-  copyTogether,
-  duplicateClip,
-  pasteClip,
-  showAsUsed,
-  toggleMark,
-  writeTogether,
-} from '../clips/clip-commands.ts'
+import { copyClip, copyTogether, duplicateClip, pasteClip, toggleMark, writeTogether } from '../clips/clip-commands.ts'
 import { openFile, previewClip } from '../card/card-actions.ts'
+import { clearResultCache } from '../clips/result-cache.ts'
 import { addToCollection } from '../collections/collection-commands.ts'
 import { openSettings } from '../../ui/open-settings.ts'
 import { deleteWithUndo } from '../clips/pending-delete.ts'
@@ -84,7 +77,10 @@ const CARRY_OUT: Record<ClipMenuActionName, Carry> = {
   },
   shareLink: createShareLink,
   async keep({ id }) {
-    if (showAsUsed(await core().share.keep(id))) say('Kept in your history')
+    if (!(await core().share.keep(id))) return
+    // The copy is the user's own, and has no place among what people shared.
+    clearResultCache()
+    say('Kept in your history')
   },
   ai: ({ id, arg }, { setAiResult }) => arg && runAiAction(arg, id, setAiResult),
   togglePin: ({ id }) => toggleMark(id, 'togglePin'),
