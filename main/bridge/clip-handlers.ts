@@ -56,7 +56,9 @@ export function clipHandlers(services: CoreServices) {
           .catch((error: Error) => console.warn('[clipboard] duplicated without its files:', error.message))
       const copy = library.duplicateItem(id)
       if (copy && clip) {
-        void monitor.keepDuplicatedFiles(copy, clip)
+        monitor
+          .keepDuplicatedFiles(copy, clip)
+          .catch((error: Error) => console.warn('[clipboard] a duplicate has no files of its own:', error.message))
         syncEngine.noteCopy(copy)
         void syncEngine.pushItem(copy)
       }
