@@ -20,6 +20,9 @@ export function withPresentFiles(
   { content, metadata }: { content: string; metadata: ItemMetadata },
 ): { content: string; metadata: ItemMetadata } {
   const { localAssets, paths } = metadata
+  // Looking at one is enough, and some clips have thousands.
+  const first: unknown = localAssets?.[0]?.snapshotPath ?? paths?.[0]
+  if (typeof first !== 'string' || first.startsWith(folder) || !OWN_FILE.test(first)) return { content, metadata }
   const named = JSON.stringify({ localAssets, paths })
   const isNamed = /^\[.*[/\\]vellumate-/s.test(content)
   try {
