@@ -48,7 +48,11 @@ describe.runIf(hasWaylandDesktop)('under Wayland', () => {
     await display.press('a', 'Right', 'Return')
     await window.evaluate('document.body.append(document.createElement("main"))')
     await until(async () => expect(await window.evaluate('heard')).toEqual(['a', 'ArrowRight', 'Enter']))
-    expect(await window.evaluate('innerWidth')).toBe(600)
+
+    await window.hide()
+    await window.setBounds({ x: 100, y: 500, width: 400, height: 300 })
+    await window.show()
+    await until(async () => expect(await window.evaluate('innerWidth')).toBe(400))
     await window.destroy()
   })
 

@@ -201,6 +201,8 @@ function scrollPreview(key: string): boolean {
   return true
 }
 
+const MODIFIERS = ['Control', 'Shift', 'Alt', 'Meta']
+
 const CONTROL = 'button, a[href], select, input, [role="button"], [role="tab"], [role="slider"], [role="separator"]'
 
 /** A control reached with the keyboard keeps the keys that work it; a card leaves them to the shelf. */
@@ -221,9 +223,10 @@ export function useKeyboardNavigation() {
   useEffect(() => {
     const onKeyDown = (event: KeyboardEvent) => {
       const { isOverlayVisible, setRevealSensitive } = store.getState()
-      // Typed behind a paste on a busy machine. A key that no page takes goes round the hidden window once more, and the
-      // web view would lose the next one, which is meant for the shelf.
-      if (!isOverlayVisible) return event.preventDefault()
+      // A key that no page takes goes round the window once more. Is that hidden by then, the web view loses the next one,
+      // which is meant for the shelf. So this takes what was typed behind a paste, and Control and Shift of the shortcut
+      // that closes the shelf.
+      if (!isOverlayVisible || MODIFIERS.includes(event.key)) return event.preventDefault()
       if (isOnboarding(store.getState()) || isLayerOpen()) return
       // Enter that ends the composition of a word belongs to the input method.
       if (event.defaultPrevented || event.isComposing) return

@@ -361,13 +361,14 @@ test('opens on the last copy though a clip of a clock that goes ahead stands bef
   await close()
 })
 
-test('takes the keys that reach it once it is closed, or the web view would lose the next one', async () => {
+test('takes the keys by which it is closed and those that come after, or the web view would lose the next one', async () => {
   const { page, push, close } = await openShelf()
-  const takes = () =>
-    page.evaluate(() => !window.dispatchEvent(new KeyboardEvent('keydown', { key: 'Shift', cancelable: true })))
-  expect(await takes()).toBe(false)
+  const takes = (name: string) =>
+    page.evaluate((key) => !window.dispatchEvent(new KeyboardEvent('keydown', { key, cancelable: true })), name)
+  expect(await takes('Shift')).toBe(true)
+  expect(await takes('F9')).toBe(false)
   await push('overlay:visibility', false)
-  await expect.poll(takes).toBe(true)
+  await expect.poll(() => takes('F9')).toBe(true)
   await close()
 })
 
