@@ -227,10 +227,10 @@ it('leaves a duplicate its files, and the pictures in its text, when the first c
 })
 
 it('takes up snapshots that an earlier run left unfinished', async () => {
-  const paths = ['new.txt', 'old.txt', 'gone.txt'].map((name) => join(folder, name))
-  writeFileSync(paths[1]!, 'words')
+  const paths = ['new.txt', 'old.txt', 'gone.txt', 'ahead.txt'].map((name) => join(folder, name))
+  for (const at of [1, 3]) writeFileSync(paths[at]!, 'words')
   const ago = (minutes: number) => Date.now() - minutes * 60_000
-  const fileTransfers = [4, 5, 6].map((minutes, index) => ({
+  const fileTransfers = [4, 5, 6, -60].map((minutes, index) => ({
     assetId: String(index),
     name: 'x',
     state: 'preparing' as const,
@@ -239,8 +239,8 @@ it('takes up snapshots that an earlier run left unfinished', async () => {
   const item = await store({ ...textClip(JSON.stringify(paths), { paths, fileTransfers }), type: 'file' })
   expect(await reconcileStuckFileTransfers(context)).toBe(1)
   const { metadata } = database.getItem(item.id)!
-  expect(metadata.fileTransfers?.map(({ state }) => state)).toEqual(['preparing', 'ready', 'source-missing'])
-  expect(metadata.localAssets).toHaveLength(1)
+  expect(metadata.fileTransfers?.map(({ state }) => state)).toEqual(['preparing', 'ready', 'source-missing', 'ready'])
+  expect(metadata.localAssets).toHaveLength(2)
   expect(await reconcileStuckFileTransfers(context)).toBe(0)
 })
 

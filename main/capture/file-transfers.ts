@@ -87,10 +87,10 @@ export async function reconcileStuckFileTransfers(
 ): Promise<number> {
   let updated = 0
   for await (const { id, metadata } of context.database.eachFileItem()) {
-    const stale = Date.now() - staleAfterMs
     const transfers = Array.isArray(metadata.fileTransfers) ? metadata.fileTransfers : []
     const stuck = transfers.flatMap(({ state, updatedAt }, index) =>
-      state === 'preparing' && (updatedAt || 0) <= stale ? [index] : [],
+      // One from a time to come was begun before the clock was set back.
+      state === 'preparing' && Math.abs(Date.now() - (updatedAt || 0)) >= staleAfterMs ? [index] : [],
     )
     if (stuck.length === 0) continue
     const snapshots = await takeSnapshots(context, id, metadata.paths ?? [], stuck, 'source-missing')
