@@ -272,18 +272,23 @@ it('takes nothing from the other devices when a locked one turns encryption off'
   await until(() => expect(another.texts()).toEqual(['wonder']))
 })
 
-it('keeps what a device copied and deleted that was away while encryption went off and on again', async () => {
+it('keeps what a device copied and deleted, and erases what others erased, that was away while encryption went off and on again', async () => {
   const { device, recoveryCode } = await account.first()
   await device.copy('wonder')
   const unwanted = await device.copy('unwanted')
+  const secret = await device.copy('secret')
   const second = await account.locked()
   await second.encryption.unlockE2ee(recoveryCode)
-  await until(() => expect(second.texts()).toEqual(expect.arrayContaining(['wonder', 'unwanted'])))
+  await until(() => expect(second.texts()).toEqual(expect.arrayContaining(['wonder', 'unwanted', 'secret'])))
+  device.library.softDeleteItem(secret.id)
+  await device.on(() => device.context.deletion.deleteItem(secret))
+  await until(() => expect(second.library.isTrashed(secret.id)).toBe(true))
   second.connection.isOffline = true
   second.library.softDeleteItem(unwanted.id)
   void second.on(() => second.context.deletion.deleteItem(unwanted))
   const offline = Array.from({ length: 30 }, (_, i) => `offline ${i}`)
   for (const text of offline) await second.copy(text)
+  await device.on(() => device.context.deletion.purgeDeletedItem(secret.id))
 
   await device.encryption.disableE2ee()
   await device.becomes('off', { enabled: true })
@@ -298,6 +303,7 @@ it('keeps what a device copied and deleted that was away while encryption went o
   for (const one of [device, second])
     await until(() => expect(one.texts()).toEqual(expect.arrayContaining([...offline, 'wonder'])))
   for (const one of [device, second]) await until(() => expect(one.texts()).not.toContain('unwanted'))
+  await until(() => expect(second.library.getItem(secret.id)).toBeNull())
   expect(account.held()).not.toMatch(/wonder|offline/)
 })
 

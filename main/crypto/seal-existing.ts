@@ -1,4 +1,4 @@
-import { readClipDocument } from '../../packages/shared/cloud-clip-document.ts'
+import { isErased, readClipDocument } from '../../packages/shared/cloud-clip-document.ts'
 import { textOf } from '../../packages/shared/metadata-values.ts'
 import type { SmartCollectionRule } from '../../packages/shared/search-filters.ts'
 import { LARGE_CONTENT_THRESHOLD } from '../core/configuration.ts'
@@ -13,6 +13,7 @@ import {
   wrapCollectionDocForE2ee,
   wrapSnippetDocForE2ee,
 } from './cloud-documents.ts'
+import { sealErasure } from './readable-documents.ts'
 import { E2eeLockedWriteError } from './blocked-writes.ts'
 import { readKeyId } from './keywrap.ts'
 import { isConnectionLoss } from '../cloud/sync-errors.ts'
@@ -28,7 +29,15 @@ const RETRY_MS = 10_000
 type Reseal = (document: CloudDocument, key: SyncKey, keyId: string) => CloudFields | null
 
 const resealClip: Reseal = (document, key, keyId) => {
-  const sealed = wrapClipboardDocForE2ee(readClipDocument(document), key, keyId)
+  const clip = readClipDocument(document)
+  // A device that is away must erase it, too.
+  if (!clip.enc && isErased(clip))
+    return {
+      enc: sealErasure(key, clip.hash, clip.erasedAt),
+      e2eeKeyId: normalizeE2eeKeyId(keyId),
+      syncedAt: SERVER_TIME,
+    }
+  const sealed = wrapClipboardDocForE2ee(clip, key, keyId)
   if (!sealed) return null
   const { content, preview, title, metadata, sourceApp, deviceName, captureOrigin, enc, e2eeKeyId } = sealed
   const changes = { content, preview, title, metadata, sourceApp, deviceName, captureOrigin, enc, e2eeKeyId }

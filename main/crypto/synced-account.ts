@@ -3,7 +3,7 @@ import type { ClipboardItem } from '../../packages/shared/clip.ts'
 import type { QrLinkState } from '../../packages/shared/sync-records.ts'
 import type { AccountSession, PublishedState } from '../cloud/account.ts'
 import type { ClipboardDatabase } from '../library/clipboard-database.ts'
-import type { Encryption, HeldSyncKey } from './encryption.ts'
+import type { Encryption, HeldSyncKey, SyncKey } from './encryption.ts'
 
 /** Clips that could not be fetched. */
 export interface LeftInCloud {
@@ -30,7 +30,7 @@ export interface SyncedAccount {
     flushPendingOps(): Promise<void>
   }
   readonly historyWipe: {
-    wipeCloudHistory(): Promise<void>
+    wipeCloudHistory(key: SyncKey | null): Promise<void>
     fetchMissingClips(): Promise<boolean>
     sendAllAgain(userId: string): Promise<void>
   }

@@ -40,13 +40,13 @@ async function turnOff(context: CryptoContext): Promise<IpcResult> {
     if (!isSignedIn(context, userId)) return { ok: false, error: 'Sign in first' }
     // Rules that somebody without the key has written would be taken for the user's from now on.
     if (held.key) await captureRules.confirmRules()
+    const key = context.keyFile.find(userId)?.key ?? null
     engine.disable()
     try {
       // First the mark, or another device could set encryption up again in between.
       await documents.set(optOutPath(userId), { at: Date.now(), deviceId: getDeviceId() })
       await documents.delete(keywrapPath(userId))
-      const stored = context.keyFile.find(userId)
-      if (stored) await openSharedDocuments(context, userId, stored.key)
+      if (key) await openSharedDocuments(context, userId, key)
     } catch (error) {
       startSync(context)
       throw error
@@ -55,7 +55,7 @@ async function turnOff(context: CryptoContext): Promise<IpcResult> {
     // Before anything goes: after a quit in the middle the next start sends the history.
     await historyWipe.sendAllAgain(userId)
     forgetEncryption(context, userId)
-    await historyWipe.wipeCloudHistory()
+    await historyWipe.wipeCloudHistory(key)
     context.stopLockedHandoffWatch()
     published.emitState({ e2ee: 'off' })
     startSync(context)

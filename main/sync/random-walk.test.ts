@@ -131,7 +131,7 @@ const ACTIONS: [often: number, name: string, action: (device: Device, random: Ra
       if (device.connection.isOffline || !context.session.user) return
       device.disable()
       await context.historyWipe.sendAllAgain('ann')
-      await context.historyWipe.wipeCloudHistory()
+      await context.historyWipe.wipeCloudHistory(null)
       if (!ended.has(device)) await device.enable()
     },
   ],

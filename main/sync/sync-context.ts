@@ -2,7 +2,7 @@ import type { ClipboardItem, ClipFlag } from '../../packages/shared/clip.ts'
 import type { CloudClipboardDocument } from '../../packages/shared/cloud-clip-document.ts'
 import type { AssetStore } from '../capture/files/asset-store.ts'
 import type { PendingDelete } from '../core/pending-operations.ts'
-import type { Encryption, HeldSyncKey } from '../crypto/encryption.ts'
+import type { Encryption, HeldSyncKey, SyncKey } from '../crypto/encryption.ts'
 import type { LeftInCloud } from '../crypto/synced-account.ts'
 import type { ClipboardDatabase } from '../library/clipboard-database.ts'
 import type { Secrets } from '../../platform/secrets.ts'
@@ -98,7 +98,8 @@ export interface CloudHistoryClear extends Pick<
 
 /** The account's history in the cloud when its encryption is turned off. */
 export interface HistoryWipe {
-  wipeCloudHistory(): Promise<void>
+  /** `key` is the one that the account had, where this device has it. */
+  wipeCloudHistory(key: SyncKey | null): Promise<void>
   /** Brings the account's clips here that have not arrived yet; returns whether there were any. */
   fetchMissingClips(): Promise<boolean>
   /** The account's cloud has lost what this device sent: all of it goes up again, now or when sync runs. Never rejects. */

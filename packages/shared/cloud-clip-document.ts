@@ -112,6 +112,12 @@ export function readClipDocument(
 export const isWholeClip = ({ hash, createdAt }: Pick<CloudClipboardDocument, 'hash' | 'createdAt'>): boolean =>
   hash !== '' && createdAt > 0
 
+/** False for a document that only records the deletion of a clip: one that was erased, or that the cloud never had. */
+export const holdsClip = ({ content, storagePath, preview, title, enc }: CloudClipboardDocument): boolean =>
+  Boolean(content || storagePath || preview || title || enc?.content || enc?.preview)
+
+export const isErased = (clip: CloudClipboardDocument): boolean => clip.erasedAt > 0 && !holdsClip(clip)
+
 /**
  * Metadata that means something on the device that wrote it, and nowhere else: its paths and its kept copies. Nor may the
  * cloud say which clip is the recovery code, since that keeps it from being sent there.

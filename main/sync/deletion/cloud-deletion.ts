@@ -1,4 +1,8 @@
-import { readClipDocument, type CloudClipboardDocument } from '../../../packages/shared/cloud-clip-document.ts'
+import {
+  holdsClip,
+  readClipDocument,
+  type CloudClipboardDocument,
+} from '../../../packages/shared/cloud-clip-document.ts'
 import { isLookAlikeKey } from '../../../packages/shared/image-identity.ts'
 import { clipContentEventAt } from '../../../packages/shared/shelf-rules.ts'
 import type { RecentlyDeletedItem } from '../../../packages/shared/search-filters.ts'
@@ -16,14 +20,7 @@ import {
   type CloudFields,
   type CloudWrite,
 } from '../../cloud/cloud.ts'
-import {
-  deletedClips,
-  deletedPages,
-  documentsOf,
-  holdsClip,
-  isDeleted,
-  markOfDeletion,
-} from '../documents/deleted-documents.ts'
+import { deletedClips, deletedPages, documentsOf, isDeleted, markOfDeletion } from '../documents/deleted-documents.ts'
 import { createDeletionQueue } from './deletion-queue.ts'
 import type { CloudDeletion, SyncContext } from '../sync-context.ts'
 import { dateOfReturn, nameOfUse } from '../which-change-wins.ts'

@@ -6,7 +6,7 @@ import { getWipeSeen } from '../../core/sync-progress.ts'
 
 let cloud: MemoryCloud
 const device = syncingDevices(() => (cloud = new MemoryCloud()))
-const wipeFrom = ({ on, context }: ReturnType<typeof device>) => on(() => context.historyWipe.wipeCloudHistory())
+const wipeFrom = ({ on, context }: ReturnType<typeof device>) => on(() => context.historyWipe.wipeCloudHistory(null))
 
 it('wipes what is sealed in the account and tells the other devices, but not this one', async () => {
   const sealed = Array.from({ length: 410 }, (_, at) => `sealed ${at}`)

@@ -1,6 +1,8 @@
-import { isWholeClip, readClipDocument } from '../../../packages/shared/cloud-clip-document.ts'
+import { isErased, isWholeClip, readClipDocument } from '../../../packages/shared/cloud-clip-document.ts'
 import type { CloudDocuments, CloudWrite } from '../../cloud/cloud.ts'
 import { SERVER_TIME } from '../../cloud/cloud.ts'
+import type { SyncKey } from '../../crypto/encryption.ts'
+import { mayErase } from '../../crypto/readable-documents.ts'
 import { getDeviceId } from '../../core/device-identity.ts'
 import { shownText } from '../../core/shown-text.ts'
 import { resetBackfill, setWipeSeen } from '../../core/sync-progress.ts'
@@ -35,10 +37,10 @@ export function createHistoryWipe(context: SyncContext): HistoryWipe {
 
   /**
    * Files go before the documents that name them: what a quit leaves over can be erased again. Of deleted clips the mark
-   * stays that they are: a device that was away would send them up again. What is readable came from a device on which
+   * stays that they are, and of erased ones what the key vouches for: a device that was away would keep them. What is readable came from a device on which
    * encryption was off already, and may be nowhere else.
    */
-  async function wipe(documents: CloudDocuments, userId: string): Promise<void> {
+  async function wipe(documents: CloudDocuments, userId: string, key: SyncKey | null): Promise<void> {
     for await (const page of pagesOf(documents, userId)) {
       const clips = page.filter((clip) => clip.enc || isDeleted(clip))
       await Promise.all(
@@ -49,18 +51,20 @@ export function createHistoryWipe(context: SyncContext): HistoryWipe {
       await documents.writeAll(
         clips.map((clip): CloudWrite => {
           const path = `${clipsOf(userId)}/${clip.id}`
-          return isDeleted(clip) ? { kind: 'set', path, fields: markOfDeletion(clip) } : { kind: 'delete', path }
+          if (!isDeleted(clip)) return { kind: 'delete', path }
+          const erasedAt = key && isErased(clip) && mayErase(key, clip) ? clip.erasedAt : undefined
+          return { kind: 'set', path, fields: { ...markOfDeletion(clip), erasedAt } }
         }),
       )
     }
   }
 
   return {
-    async wipeCloudHistory() {
+    async wipeCloudHistory(key) {
       const { cloud, user } = session
       if (!cloud || !user) return
       try {
-        await wipe(cloud.documents, user.uid)
+        await wipe(cloud.documents, user.uid, key)
         const clearedAt = Date.now()
         setWipeSeen(user.uid, clearedAt)
         await cloud.documents.merge(`users/${user.uid}/config/history`, {

@@ -15,10 +15,6 @@ const PAGE = 300
 
 export const isDeleted = ({ deletedAt }: CloudClipboardDocument) => deletedAt !== null
 
-/** False for a document that only records the deletion of a clip that the cloud never had. */
-export const holdsClip = ({ content, storagePath, preview, title, enc }: CloudClipboardDocument) =>
-  Boolean(content || storagePath || preview || title || enc?.content || enc?.preview)
-
 /** What stays of a deleted clip's document once its content is erased. */
 export const markOfDeletion = ({
   id,

@@ -2,6 +2,7 @@ import { CLIP_FLAGS, type ClipboardItem } from '../../../packages/shared/clip.ts
 import type { CloudDocument } from '../../cloud/cloud.ts'
 import {
   type CloudClipboardDocument,
+  isErased,
   isWholeClip,
   readClipDocument,
 } from '../../../packages/shared/cloud-clip-document.ts'
@@ -13,7 +14,6 @@ import { forgetPendingFlags, getUnsentCopy, setUnsentCopy } from '../../core/pen
 import { getBackupRestoredAt, isBackfillDone, isJoining } from '../../core/sync-progress.ts'
 import { mayErase, provenCopyTime } from '../../crypto/readable-documents.ts'
 import { isUnproven } from '../../../packages/shared/unproven-clips.ts'
-import { holdsClip } from '../documents/deleted-documents.ts'
 import { reachHere, storeCloudClip, takeFlags } from './received-clip.ts'
 import type { SyncContext } from '../sync-context.ts'
 import { newsOf } from '../unsent-news.ts'
@@ -55,14 +55,13 @@ function sealAgain({ library, push, session }: SyncContext, { id, hash }: CloudC
 function deleteHere(context: SyncContext, clip: CloudClipboardDocument, deletedAt: number, hash: string): void {
   const { library, callbacks, deletion, held } = context
   const { id } = clip
-  const isErased = clip.erasedAt > 0 && !holdsClip(clip)
   const news = newsHere(context, hash)
   const until = deletedUpTo({ ...clip, deletedAt }, news, isJoining(context.session.user?.uid))
   const trashed = library.trashItemsByHash(hash, deletedAt, {
     id,
     use: clip.use,
     // What was still live here can be restored first, however often the news comes.
-    binnedAt: isErased ? clip.erasedAt + 1 : deletedAt,
+    binnedAt: isErased(clip) ? clip.erasedAt + 1 : deletedAt,
     // By the same clock, what was copied here after it stays.
     until: deletion.isOwnTombstone(hash, deletedAt) ? Math.min(deletedAt, until) : until,
   })
@@ -71,7 +70,8 @@ function deleteHere(context: SyncContext, clip: CloudClipboardDocument, deletedA
     if (context.session.user) forgetPendingFlags(context.session.user.uid, [hash])
   }
   // The account tells by itself which collections it is no longer in: a device that still has the clip may have added some.
-  if (isErased && mayErase(held.key, clip)) library.purgeDeletedByHash(hash, clip.erasedAt, { memberships: 'none' })
+  if (isErased(clip) && mayErase(held.key, clip))
+    library.purgeDeletedByHash(hash, clip.erasedAt, { memberships: 'none' })
   giveBack(context, hash)
 }
 
