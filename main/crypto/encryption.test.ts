@@ -250,6 +250,26 @@ it('loses nothing when a device turns encryption off that has just joined and no
   await until(() => expect(account.held()).toContain('"content":"wonder"'))
 })
 
+it('brings back what was restored while a device was away, also when encryption was turned off right after', async () => {
+  const { device, recoveryCode } = await account.first()
+  const clip = await device.copy('wanted again')
+  const second = await account.locked()
+  await second.encryption.unlockE2ee(recoveryCode)
+  await until(() => expect(second.texts()).toContain('wanted again'))
+  device.library.softDeleteItem(clip.id)
+  await device.on(() => device.context.deletion.deleteItem(clip))
+  await until(() => expect(second.texts()).not.toContain('wanted again'))
+  second.connection.isOffline = true
+  await device.on(device.context.deletion.restoreAllDeleted)
+  await device.library.restoreAllTrashedLocal()
+  expect(await device.encryption.disableE2ee()).toEqual({ ok: true })
+  await device.becomes('off', { enabled: true })
+  second.connection.goOnline()
+  await second.becomes('locked', { e2eeBlocked: 'keywrap-removed' })
+  expect(await second.encryption.continueWithoutEncryption()).toEqual({ ok: true })
+  await until(() => expect(second.texts()).toContain('wanted again'))
+})
+
 it('takes nothing from the other devices when a locked one turns encryption off', async () => {
   const { device } = await account.first()
   await device.copy('wonder')

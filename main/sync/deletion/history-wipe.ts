@@ -1,8 +1,13 @@
-import { isErased, isWholeClip, readClipDocument } from '../../../packages/shared/cloud-clip-document.ts'
-import type { CloudDocuments, CloudWrite } from '../../cloud/cloud.ts'
-import { SERVER_TIME } from '../../cloud/cloud.ts'
+import {
+  type CloudClipboardDocument,
+  isErased,
+  isWholeClip,
+  readClipDocument,
+} from '../../../packages/shared/cloud-clip-document.ts'
+import { type CloudDocuments, type CloudFields, type CloudWrite, SERVER_TIME } from '../../cloud/cloud.ts'
+import { decryptCloudRow } from '../../crypto/cloud-documents.ts'
 import type { SyncKey } from '../../crypto/encryption.ts'
-import { mayErase } from '../../crypto/readable-documents.ts'
+import { isGenuine, mayErase } from '../../crypto/readable-documents.ts'
 import { getDeviceId } from '../../core/device-identity.ts'
 import { shownText } from '../../core/shown-text.ts'
 import { resetBackfill, setWipeSeen } from '../../core/sync-progress.ts'
@@ -12,6 +17,16 @@ import type { HistoryWipe, SyncContext } from '../sync-context.ts'
 import { isKnownHere, storeCloudClip } from '../receiving/received-clip.ts'
 
 const PAGE = 400
+
+/** The clip as a document of a readable account; null for one that this key doesn't open, or whose files are sealed, too. */
+function opened(clip: CloudClipboardDocument, key: SyncKey | null): CloudFields | null {
+  if (!key || clip.type === 'file' || clip.storagePath || !isGenuine(key, clip)) return null
+  const found = decryptCloudRow(clip, key)
+  if (!found) return null
+  const { content, preview, title, metadata, sourceApp, deviceName } = found
+  const texts = { content, preview, title, metadata, sourceApp, deviceName }
+  return { ...texts, enc: null, e2eeKeyId: null, syncedAt: SERVER_TIME }
+}
 
 /**
  * The wipe of the account's history in the cloud when encryption is turned off, and how every device then sends its own
@@ -36,9 +51,10 @@ export function createHistoryWipe(context: SyncContext): HistoryWipe {
   }
 
   /**
-   * Files go before the documents that name them: what a quit leaves over can be erased again. Of deleted clips the mark
-   * stays that they are, and of erased ones what the key vouches for: a device that was away would keep them. What is readable came from a device on which
-   * encryption was off already, and may be nowhere else.
+   * Files go before the documents that name them: what a quit leaves over can be erased again. What the key opens stays,
+   * readable: a device that was away learns by it what was restored meanwhile. Of deleted clips the mark stays that they
+   * are, and of erased ones what the key vouches for: such a device would keep them. What is readable already came from a
+   * device on which encryption was off, and may be nowhere else.
    */
   async function wipe(documents: CloudDocuments, userId: string, key: SyncKey | null): Promise<void> {
     for await (const page of pagesOf(documents, userId)) {
@@ -51,7 +67,10 @@ export function createHistoryWipe(context: SyncContext): HistoryWipe {
       await documents.writeAll(
         clips.map((clip): CloudWrite => {
           const path = `${clipsOf(userId)}/${clip.id}`
-          if (!isDeleted(clip)) return { kind: 'delete', path }
+          if (!isDeleted(clip)) {
+            const fields = opened(clip, key)
+            return fields ? { kind: 'merge', path, fields } : { kind: 'delete', path }
+          }
           const erasedAt = key && isErased(clip) && mayErase(key, clip) ? clip.erasedAt : undefined
           return { kind: 'set', path, fields: { ...markOfDeletion(clip), erasedAt } }
         }),
