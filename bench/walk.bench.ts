@@ -23,10 +23,10 @@ import { Helper, serve, takeRole } from './helper-process.ts'
 import { startOwnCloud } from './own-cloud.ts'
 
 /**
- * Three devices of one account do whatever users do, in any order, while lines are cut, programs are killed and encryption
- * goes on and off. Each is a process of its own, with the real client library, a folder, an id, and a clock that is wrong
- * by up to a year. In the end all of them must have the same library, with every text that nobody deleted after it was
- * copied last, and the next copy made on one must be there to paste on the others.
+ * Three devices of one account do whatever users do, in any order, while lines are cut, programs are killed, the cloud is
+ * full, and sync and encryption go on and off. Each is a process of its own, with the real client library, a folder, an id,
+ * and a clock that is wrong by up to a year. In the end all of them must have the same library, with every text that nobody
+ * deleted after it was copied last, and the next copy made on one must be there to paste on the others.
  * Nobody restores a backup: what the account had deleted since then comes back on that one device.
  *
  *     WALKS=200 npm run bench -- walk           # so many walks, AT_ONCE=4 of them side by side
@@ -51,6 +51,7 @@ const AGREE_LIMIT_MS = 180_000
 const HAND_ON_LIMIT_MS = 30_000
 const STORIES = 'build/walks'
 const EMAIL = 'ann@example.com'
+const OTHER_EMAIL = 'bob@example.com'
 const PASSWORD = 'correct horse'
 
 /** The cloud, with a network for each device. */
@@ -59,12 +60,21 @@ async function serveCloud(): Promise<void> {
   const wires: Wire[] = []
   const { localId } = cloud.accounts.answer('signUp', { email: EMAIL, password: PASSWORD })
   const uid = localId as string
+  cloud.accounts.answer('signUp', { email: OTHER_EMAIL, password: PASSWORD })
+  const { rule } = cloud
+  let fullUntil = 0
+  cloud.rule = (operation, path, userId) =>
+    operation === 'write' && Date.now() < fullUntil ? 'RESOURCE_EXHAUSTED' : rule(operation, path, userId)
   serve({
     async openWire() {
       wires.push(await cloud.openWire())
       return wires.at(-1)!.address
     },
     wire: (place: number, change: 'refuse' | 'restore' | 'silence') => wires[place]![change](),
+    fill(ms: number) {
+      fullUntil = Date.now() + ms
+      return `for ${Math.round(ms)} ms`
+    },
     withoutEncryption: () => cloud.put(`users/${uid}/e2e/disabled`, { at: 1 }),
     clips: () =>
       cloud.documents
@@ -312,6 +322,39 @@ const ACTIONS: [often: number, name: string, action: (device: Device, random: Ra
     (device, random) => device.request('settings:update', { blockedWebsites: [random.numbered('site', 1e6)] }),
   ],
   [
+    3,
+    'sync on or off',
+    async (device) => {
+      const { cloudSyncEnabled } = await device.request<{ cloudSyncEnabled: boolean }>('settings:get')
+      await device.request('settings:update', { cloudSyncEnabled: !cloudSyncEnabled })
+      return cloudSyncEnabled ? 'off' : 'on'
+    },
+  ],
+  [1, 'sync again', (device) => device.request('sync:resync')],
+  [
+    1,
+    'another person',
+    async (device, random) => {
+      if (device.isCut) return undefined
+      for (const email of [OTHER_EMAIL, EMAIL]) {
+        await device.request('sync:signOut')
+        await device.request('sync:signIn', email, PASSWORD)
+        await wait(1000 * random.next())
+      }
+      return 'done'
+    },
+  ],
+  [2, 'full cloud', (_device, random, walk) => walk.cloud.ask('fill', 5000 * random.next())],
+  [
+    1,
+    'new recovery code',
+    async (device, _random, walk) => {
+      const answer = await device.request<{ ok: boolean; recoveryCode?: string }>('e2ee:rotateRecovery')
+      walk.recoveryCode = answer.recoveryCode ?? walk.recoveryCode
+      return answer.ok
+    },
+  ],
+  [
     1.5,
     'encryption on or off',
     async (device, _random, walk) => {
@@ -518,7 +561,10 @@ class Account {
     try {
       if (devices.length === 0) await this.#start(random)
       for (let step = 0; step < STEPS; step++) await run.step(random)
-      for (const device of devices) if (device.isCut) await run.cut(device, random)
+      for (const device of devices) {
+        if (device.isCut) await run.cut(device, random)
+        await device.request('settings:update', { cloudSyncEnabled: true })
+      }
       run.tell('all', 'are connected')
       const difference = (await run.agree()) ?? (await run.handOn(`copy of walk ${seed}`, random))
       run.tell('all', difference ?? 'agree')

@@ -33,8 +33,9 @@ for (const name of readdirSync(join(root, 'build')).filter((name) => /-worker\.c
   copyFileSync(join(root, 'build', name), join(outdir, name))
 
 // The library looks for its thread beside the program.
-for (const name of ['database-worker.cjs', 'packed-files.cjs'])
-  copyFileSync(join(root, 'main/library/store', name), join(outdir, name))
+const store = join(root, 'main/library/store')
+for (const name of readdirSync(store).filter((name) => name.endsWith('.cjs')))
+  copyFileSync(join(store, name), join(outdir, name))
 
 /** The longest takes eight minutes on a quiet machine. */
 const LIMIT_MINUTES = 30
