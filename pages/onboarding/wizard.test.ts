@@ -98,6 +98,20 @@ test('catches what the user copies elsewhere, also while it is hidden, and keeps
   await close()
 })
 
+test('each step begins at its top where large text leaves little room', async () => {
+  const size = { width: 460, height: 300 }
+  const { page, press, isAt, close } = await openWizard({ size, app: { hasAccounts: false } })
+  const scrolled = (by: number) =>
+    page.locator('.wizard-content').evaluate((content, by) => (content.scrollBy(0, by), content.scrollTop), by)
+  await press('Continue')
+  await isAt('climax')
+  expect(await scrolled(80)).toBeGreaterThan(0)
+  await press('Continue')
+  await isAt('q_pain')
+  expect(await scrolled(0)).toBe(0)
+  await close()
+})
+
 test('says when another program has the shortcut, and offers others until one works', async () => {
   const answers = { 'shortcuts:try': (keys: string) => keys === 'Ctrl+Alt+V' }
   const app = { hasAccounts: false }

@@ -209,8 +209,9 @@ function Wizard({ settings }: { settings: AppSettings }) {
         />
       )}
       <StepProgress index={steps.indexOf(step)} count={steps.length} />
-      <div className="wizard-content" data-step={shown}>
-        <StepPanel key={shown} label={ONBOARDING_STEP_LABELS[shown]} isLeaving={isLeaving}>
+      {/* Each step begins at its top, however far the last one was scrolled. */}
+      <div key={shown} className="wizard-content" data-step={shown}>
+        <StepPanel label={ONBOARDING_STEP_LABELS[shown]} isLeaving={isLeaving}>
           {panelOf(shown)}
         </StepPanel>
       </div>
