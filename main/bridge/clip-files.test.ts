@@ -136,11 +136,15 @@ it('finds what plays a video, but no secret one', async () => {
 it('drags the files that are here, each once', async () => {
   const path = write('a.txt')
   const picture = core.library.upsertItem({ type: 'image', content: PIXEL, title: 'Image', preview: '[Image]' }).id
-  await core.ask('clipboard:dragStart', [fileClip(path, '/gone.txt'), 'unknown', picture, fileClip(path)])
+  const deleted = fileClip('/deleted.txt')
+  const kept = { id: 'a', kind: 'file', sourcePath: '/deleted.txt', snapshotPath: write('kept/deleted.txt') }
+  core.library.mergeItemMetadata(deleted, { localAssets: [kept as never] })
+  const ids = [fileClip(path, '/gone.txt'), 'unknown', picture, fileClip(path), deleted]
+  await core.ask('clipboard:dragStart', ids)
   await until(() => expect(core.desktop.calls.of('drag.startFileDrag')).toHaveLength(1))
   const [window, paths, icon] = core.desktop.calls.of('drag.startFileDrag')[0]!
   expect(window).toBe(core.page)
-  expect(paths).toEqual([path, expect.stringMatching(/\.png$/)])
+  expect(paths).toEqual([path, expect.stringMatching(/\.png$/), kept.snapshotPath])
   expect((icon as Uint8Array).length).toBeGreaterThan(0)
 
   core.desktop.drag.emit('drag-ended', core.page)

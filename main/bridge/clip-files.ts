@@ -27,6 +27,16 @@ import { copyAs, copyInto } from './safe-copies.ts'
 
 const DRAG_ICON_PX = 64
 
+/** A folder's copy has to be unpacked. */
+const QUICK_FOLDER_BYTES = 20_000_000
+
+/** Whether all files of a clip can be had in a moment, also when their originals are gone. */
+function isKeptAtHand(clip: ClipboardItem): boolean {
+  const { localAssets } = clip.metadata
+  if (!Array.isArray(localAssets) || localAssets.length < Math.max(1, storedPaths(clip).length)) return false
+  return localAssets.every(({ kind, logicalSize }) => kind === 'file' || logicalSize <= QUICK_FOLDER_BYTES)
+}
+
 const isPath = (value: unknown): value is string => typeof value === 'string' && value !== ''
 
 function checkOpened(problem: string): void {
@@ -130,7 +140,8 @@ export function clipFileHandlers({ desktop, library, sharing, syncEngine, overla
         if (picture) paths.push(picture)
       } else if (clip?.type === 'file') {
         const { paths: listed } = clip.metadata
-        paths.push(...(Array.isArray(listed) ? listed.filter(isPath) : []), ...storedPaths(clip))
+        const kept = isKeptAtHand(clip) ? await syncEngine.materializeFileClip(clip).catch(() => null) : null
+        paths.push(...(kept ?? [...(Array.isArray(listed) ? listed.filter(isPath) : []), ...storedPaths(clip)]))
       }
     }
     return filesThere([...new Set(paths)])
