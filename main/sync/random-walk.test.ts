@@ -296,7 +296,6 @@ function holdings({ library, on }: Device) {
     collections: own.map(({ id, name }) => `${id} ${name}`).toSorted(),
     members: library
       .getManualMemberships()
-      .filter(({ hash }) => library.hasItemWithHash(hash))
       .map(({ collectionId, hash }) => `${collectionId} ${hash}`)
       .toSorted(),
     snippets: library.listSnippets().map(({ id, trigger, body }) => `${trigger} ${body} ${id}`),
