@@ -178,7 +178,9 @@ it('gives the recovery code that an older version kept to the account that it op
 
 it('tells the account nothing of the recovery code, not even its hash', async () => {
   const { device } = await account.first()
-  const { id, hash } = device.library.getItem(recoveryClipId('ann'))!
+  const code = device.library.getItem(recoveryClipId('ann'))!
+  const { id, hash } = code
+  await device.on(() => device.context.handoff.publishCopyEvent(code))
   await device.on(() => device.context.historyUpload.uploadImported('ann'))
   const query = vi.spyOn(device.connection.documents, 'query')
   await device.on(async () => {

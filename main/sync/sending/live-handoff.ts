@@ -182,7 +182,7 @@ export function createLiveHandoff(context: SyncContext): LiveHandoff {
 
     async publishCopyEvent(clip) {
       const running = runningSync(context)
-      if (!running) return
+      if (!running || library.staysHere(clip.id, running.userId)) return
       try {
         const { documents } = running.cloud
         const reservation = await documents.read(`users/${running.userId}/clip_hashes/${clip.hash}`)
