@@ -32,6 +32,7 @@ export interface ScreenEvents {
   /** A display came, went or changed. */
   'displays-changed': []
   resume: []
+  lock: []
   unlock: []
   /** `prefersDark` has changed. */
   'appearance-changed': [dark: boolean]

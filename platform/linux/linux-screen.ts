@@ -15,6 +15,7 @@ export class LinuxScreen extends Emitter<ScreenEvents> implements Screen {
     helper.serve({
       'screen.displays-changed': () => this.emit('displays-changed'),
       'screen.resume': () => this.emit('resume'),
+      'screen.lock': () => this.emit('lock'),
       'screen.unlock': () => this.emit('unlock'),
       'screen.system-dark': (dark) => void this.#change(() => (this.#systemDark = dark)),
     })

@@ -159,6 +159,7 @@ export interface CoreOperations {
 
   'screen.displays-changed'(): void
   'screen.resume'(): void
+  'screen.lock'(): void
   'screen.unlock'(): void
   'screen.system-dark'(dark: boolean): void
 

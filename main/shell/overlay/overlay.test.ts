@@ -246,6 +246,18 @@ it('comes along when its display goes away or changes', async () => {
   expect(window().bounds).toEqual({ ...SHELF, y: 482 })
 })
 
+it('is closed when the screen is locked, while the first steps stay', async () => {
+  const { desktop, overlay } = setUp()
+  void overlay.showOverlay()
+  await pass(SLIDE_MS)
+  desktop.screen.emit('lock')
+  expect(overlay.isOverlayVisible()).toBe(false)
+  void overlay.showOnboardingPanel(SETTINGS)
+  await pass()
+  desktop.screen.emit('lock')
+  expect(overlay.isOverlayVisible()).toBe(true)
+})
+
 it('rebuilds a window whose page was lost, three times in two minutes', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const { desktop, overlay, window } = setUp()

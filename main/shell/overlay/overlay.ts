@@ -129,6 +129,9 @@ export function createOverlay({ desktop, events, updates, pasteTurns }: OverlayD
     setTimeout(() => void followDisplays(), DISPLAYS_SETTLE_MS).unref()
   })
 
+  // Enter behind a password must paste nothing, and Plasma gives what was open then no keyboard any more.
+  screen.on('lock', () => shape === 'shelf' && hideOverlay())
+
   async function placePanel(window: DesktopWindow, kind: PanelKind, settings: AppSettings): Promise<void> {
     const mine = takeTurn()
     const { workArea } = activeDisplay(await look())

@@ -92,10 +92,11 @@ export function watchScreen(): void {
   hearBus('system', 'org.freedesktop.login1.Manager', 'PrepareForSleep', ([asleep]) => {
     if (asleep === false) core.tell('screen.resume')
   })
+  hearBus('system', 'org.freedesktop.login1.Session', 'Lock', () => core.tell('screen.lock'))
   hearBus('system', 'org.freedesktop.login1.Session', 'Unlock', () => core.tell('screen.unlock'))
   for (const saver of ['org.freedesktop.ScreenSaver', 'org.gnome.ScreenSaver'])
     hearBus('session', saver, 'ActiveChanged', ([active]) => {
-      if (active === false) core.tell('screen.unlock')
+      core.tell(active ? 'screen.lock' : 'screen.unlock')
     })
   hearBus('session', PORTAL_SETTINGS, 'SettingChanged', ([space, key, scheme]) => {
     if (space === APPEARANCE && key === 'color-scheme') tellScheme(scheme)
