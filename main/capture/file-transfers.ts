@@ -1,6 +1,7 @@
 import type { ClipboardItem, FileTransfer, LocalAsset } from '../../packages/shared/clip.ts'
 import { addToClip, isPresent, type CaptureContext } from './capture-context.ts'
 import { fileNameOf, storedPaths } from './files/file-clips.ts'
+import { holdFiles, type HeldFiles } from './files/held-files.ts'
 import { Limiter } from '../core/limiter.ts'
 
 /** A snapshot that has been under way for this long belongs to an earlier run of the program. */
@@ -30,9 +31,10 @@ async function takeSnapshot(
   path: string,
   index: number,
   stateWhenFailed: FileTransfer['state'],
+  held: HeldFiles,
 ): Promise<Snapshot> {
   try {
-    const asset = await assetStore.prepareOne(clipId, path, index)
+    const asset = await assetStore.prepareOne(clipId, path, index, held.pathOf(path))
     return { asset, transfer: { assetId: asset.id, name: asset.originalName, ...asset.status } }
   } catch (error) {
     const { message, assetStatus } = error as Error & { assetStatus?: Partial<FileTransfer> }
@@ -49,7 +51,7 @@ async function takeSnapshot(
 }
 
 /** Copies files of a clip, those at the given places in its list. Never rejects. */
-export function takeSnapshots(
+export async function takeSnapshots(
   context: CaptureContext,
   clipId: string,
   paths: readonly string[],
@@ -57,9 +59,14 @@ export function takeSnapshots(
   stateWhenFailed: FileTransfer['state'],
 ): Promise<Snapshot[]> {
   const limiter = new Limiter(MAX_AT_ONCE)
-  return Promise.all(
-    places.map((index) => limiter.run(() => takeSnapshot(context, clipId, paths[index] ?? '', index, stateWhenFailed))),
-  )
+  const pathAt = (index: number) => paths[index] ?? ''
+  const held = await holdFiles(places.map(pathAt))
+  const take = (index: number) => takeSnapshot(context, clipId, pathAt(index), index, stateWhenFailed, held)
+  try {
+    return await Promise.all(places.map((index) => limiter.run(() => take(index))))
+  } finally {
+    held.release()
+  }
 }
 
 /** Gives a duplicate copies of its own, in the place of those that go with the first clip. */

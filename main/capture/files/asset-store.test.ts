@@ -23,6 +23,7 @@ import { freeBytes } from '../../core/whole-files.ts'
 import { until } from '../../../test/until.ts'
 import { zipArchive, type TreeEntry } from './folder-archive.ts'
 import { AssetStore } from './asset-store.ts'
+import { holdFiles } from './held-files.ts'
 import { safeArchiveEntryPath } from './folder-archive.ts'
 
 /** Tests may run as root, who may read everything: what is named so is refused as to any other user. */
@@ -164,6 +165,23 @@ it('archives a folder and unpacks it elsewhere', async () => {
   expect(readdirSync(unpacked).toSorted()).toEqual(['a', 'empty', 'list'])
   rmSync(asset.snapshotPath)
   expect(await store.extractDirectory(asset.snapshotPath, 'clip2', asset.id, 'trip')).toBe(unpacked)
+})
+
+it('keeps what has gone before its turn came, as long as it is held', async () => {
+  const store = newStore()
+  const paths = [source('cut.txt'), dirname(source('cut/inside.txt'))]
+  const link = join(folder, 'sources/link')
+  symlinkSync(paths[0]!, link)
+  const held = await holdFiles([...paths, link])
+  renameSync(paths[0]!, `${paths[0]}-elsewhere`)
+  renameSync(paths[1]!, `${paths[1]}-elsewhere`)
+  const [file, inside] = await Promise.all(
+    paths.map((path, at) => store.prepareOne('clip', path, at, held.pathOf(path))),
+  )
+  expect(held.pathOf(link)).toBeUndefined()
+  held.release()
+  expect(readFileSync(file!.snapshotPath, 'utf8')).toBe('cut.txt')
+  expect(readdirSync(await store.extractDirectory(inside!.snapshotPath, 'clip', 'a', 'cut'))).toEqual(['inside.txt'])
 })
 
 it('keeps the whole of a folder that is cut and pasted meanwhile, and tells what was deleted', async () => {

@@ -17,6 +17,7 @@ import {
   zipArchive,
   type TreeLimits,
 } from './folder-archive.ts'
+import { isHeldPath } from './held-files.ts'
 import { findOnDisk, textOfName } from './paths-on-disk.ts'
 
 export const FILE_TREE_MAX_ENTRIES = 100_000
@@ -127,7 +128,7 @@ function meter(onBytes: (total: number) => void) {
   return { stream, result: () => ({ storedSize: bytes, sha256: hash.digest('hex') }) }
 }
 
-const isThere = (path: string) =>
+const isThere = (path: string | Buffer) =>
   stat(path).then(
     () => true,
     () => false,
@@ -159,9 +160,9 @@ export class AssetStore {
 
   /**
    * Keeps the `index`-th source of a clip. A finished snapshot is used again unless the source has changed since.
-   * Rejects with an `AssetError`.
+   * `heldPath` is where it can be read once it is gone. Rejects with an `AssetError`.
    */
-  async prepareOne(clipId: string, sourcePath: string, index: number): Promise<LocalAsset> {
+  async prepareOne(clipId: string, sourcePath: string, index: number, heldPath?: string): Promise<LocalAsset> {
     const { id, originalName: nameAsText } = assetIdentity(clipId, sourcePath, index)
     const folder = join(this.#clipFolder(this.#rootDir, clipId), id)
     const source = await findOnDisk(sourcePath)
@@ -177,7 +178,7 @@ export class AssetStore {
         const filePath = join(folder, isOwnName ? OWN_NAME_FOLDER : '', name)
         const archivePath = join(folder, ARCHIVE_NAME)
         await mkdir(dirname(filePath), { recursive: true, mode: 0o700 })
-        const snapshot = await this.#snapshotOf(source, filePath, archivePath)
+        const snapshot = await this.#snapshotOf(source, filePath, archivePath, heldPath)
         const { kind, path: snapshotPath, logicalSize, storedSize, sha256, leftOut } = snapshot
         return {
           id,
@@ -309,13 +310,19 @@ export class AssetStore {
     return folder
   }
 
-  async #snapshotOf(source: string | Buffer, filePath: string, archivePath: string): Promise<Snapshot> {
+  async #snapshotOf(
+    source: string | Buffer,
+    filePath: string,
+    archivePath: string,
+    heldPath?: string,
+  ): Promise<Snapshot> {
     const finished = await this.#finishedSnapshot(source, filePath, archivePath)
     if (finished) return finished
     for (let tries = 1; ; tries++) {
       // An old copy would take the room of the new one, and a folder may have taken the place of a file.
       for (const path of [filePath, archivePath]) await rm(path, { force: true })
-      const snapshot = await this.#takeSnapshot(source, filePath, archivePath)
+      const from = heldPath && !(await isThere(source)) ? heldPath : source
+      const snapshot = await this.#takeSnapshot(from, filePath, archivePath)
       if (tries === MOST_TRIES || (await this.#isUnchanged(source, snapshot.path, snapshot.kind))) return snapshot
     }
   }
@@ -345,7 +352,9 @@ export class AssetStore {
   }
 
   async #takeSnapshot(source: string | Buffer, filePath: string, archivePath: string): Promise<Snapshot> {
-    const found = await this.withReadTimeout('reading file metadata', () => lstat(source))
+    const found = await this.withReadTimeout('reading file metadata', () =>
+      isHeldPath(source) ? stat(source) : lstat(source),
+    )
     if (found.isSymbolicLink()) throw new Error('symbolic links are not supported')
     if (found.isDirectory()) return this.#archiveFolder(source, archivePath, found)
     if (!found.isFile()) throw new Error('unsupported special file')
