@@ -7,6 +7,7 @@ import { useFileProgressStore } from '../../store/progress-stores.ts'
 import { classNames } from '../../ui/class-names.ts'
 import { CheckIcon, CopyIcon, LockIcon } from '../../ui/icons.tsx'
 import { hasClosedLayer } from '../../ui/layers.ts'
+import { showSelected } from '../clips/shelf-strip.ts'
 import { useArrivalShimmer } from './arrival.ts'
 import { openAddress } from './card-actions.ts'
 import { CardBody } from './card-body.tsx'
@@ -77,6 +78,7 @@ function pointerHandlers(props: ClipboardCardProps) {
       // Enter pastes what is selected: the card that Tab reached, unless several are.
       if (!byTab || isSelected || useAppStore.getState().selectedIds.size > 0) return
       onSelect(item.id, { multi: false, range: false })
+      showSelected()
     },
   }
 }

@@ -213,11 +213,20 @@ describe('keyboard alone', () => {
   })
 
   test('a card reached with Tab is selected, and one Enter is one paste', async () => {
-    const { core, card, press, clipsOf, close } = await openShelf()
+    const { core, card, press, selected, clipsOf, close } = await openShelf()
     await card('Ready for review').focus()
     await press('Tab', 'Enter')
     await expect.poll(() => clipsOf('clipboard:paste')).toEqual(['https://typography.e'])
     expect(core.callsOf('clipboard:copy')).toEqual([])
+
+    // Not only its edge is in sight then.
+    while (!(await selected().innerText()).includes('#3D7EFF')) await press('Tab')
+    const offCentre = () =>
+      selected().evaluate((card) => {
+        const { left, right } = card.getBoundingClientRect()
+        return Math.abs(left + right - innerWidth)
+      })
+    await expect.poll(offCentre).toBeLessThan(30)
     await close()
   })
 })
