@@ -24,6 +24,12 @@ test.each<[string, ItemMetadata, string | undefined, boolean?]>([
   ['files that can be fetched', { ...fromPhone, files: [{ storagePath: 'a' }] }, undefined],
   ['one of several that failed', { fileTransfers: transfers('available', 'failed') }, '1 of 2 not synced', true],
   [
+    'one of several that was deleted',
+    { fileTransfers: transfers('ready', 'source-missing') },
+    '1 of 2 not found',
+    true,
+  ],
+  [
     'one of several that stayed on the other device',
     { ...fromPhone, files: [{ storagePath: 'a' }], count: 2, leftBehind: [{ name: 'app', reason: 'holds a link' }] },
     '1 of 2 missing',

@@ -83,7 +83,8 @@ function describeFailures(status: FileTransferInfo, entries: Record<string, unkn
       retryable: false,
       detail: `Can be pasted only while the original stays in its place: ${detail}`,
     }
-  return { ...status, ...(count && { label: `${count}not synced` }), ...(detail && { detail }) }
+  const what = failed.every(({ state }) => state === 'source-missing') ? 'not found' : 'not synced'
+  return { ...status, ...(count && { label: count + what }), ...(detail && { detail }) }
 }
 
 export function fileTransferInfo(transfers: unknown): FileTransferInfo | null {
