@@ -1,6 +1,7 @@
 import { knownTime } from '../../packages/shared/cloud-clip-document.ts'
 import { getDeviceId } from '../core/device-identity.ts'
 import { type CloudDocuments, SERVER_TIME } from './cloud.ts'
+import { unreachable } from './cloud-failures.ts'
 
 interface Account {
   documents: CloudDocuments
@@ -36,3 +37,13 @@ export async function readServerClock({ documents, userId }: Account): Promise<S
 }
 
 export const clockBehind = async (account: Account): Promise<number> => (await readServerClock(account)).behind
+
+/**
+ * The same, but it rejects where the server does not say: by a clock that goes ahead, a deletion would take what another
+ * device has copied since.
+ */
+export async function certainClockBehind(account: Account): Promise<number> {
+  const { behind, isRight } = await readServerClock(account)
+  if (!isRight()) throw unreachable()
+  return behind
+}

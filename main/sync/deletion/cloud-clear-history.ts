@@ -15,7 +15,7 @@ import type { ClearableClip } from './clear-history.ts'
 import { clipsOf } from '../documents/clip-documents.ts'
 import { unreachable } from '../../cloud/cloud-failures.ts'
 import { cloudTime, SERVER_TIME, type CloudDocument, type CloudDocuments, type CloudWrite } from '../../cloud/cloud.ts'
-import { clockBehind } from '../../cloud/server-clock.ts'
+import { certainClockBehind } from '../../cloud/server-clock.ts'
 import { bringBack } from '../receiving/received-clip.ts'
 import { mayDeletionGoUp } from '../which-change-wins.ts'
 import { runningSync, type CloudHistoryClear, type SyncContext } from '../sync-context.ts'
@@ -142,7 +142,7 @@ export function createCloudHistoryClear(context: SyncContext): CloudHistoryClear
       const isKept = (clip: ClearableClip) => clip.deletedAt === null && (clip.isPinned || clip.isFavorite)
       const local = await library.listLiveClipFlags()
       const keptHashes = new Set([...clips.filter(isKept), ...local].map(({ hash }) => hash))
-      const seen = getHistoryClearSeen(userId) ?? clearedAt + (await clockBehind(account))
+      const seen = getHistoryClearSeen(userId) ?? clearedAt + (await certainClockBehind(account))
       const clear = { clearedAt, seen, keptHashes }
       // What stays in the account stays here.
       let isAnyBack = false

@@ -60,3 +60,22 @@ it.each([
   const [document] = laptop.connection.cloud.in('users/ann/clipboard')
   expect(document!.fields.deletedAt).toBeNull()
 })
+
+it('takes no copy made since, when the clock is wrong and the server does not say by how much', async () => {
+  const [laptop, phone] = [device(), device()]
+  const { cloud } = laptop.connection
+  cloud.clock = () => Date.now() - 86_400_000
+  const clip = laptop.library.upsertItem({ content: 'copied again' })
+  laptop.library.softDeleteItem(clip.id)
+  await laptop.on(() => laptop.context.deletion.deleteItem(clip))
+  await phone.enable()
+  await phone.copy('copied again')
+  cloud.refuse = (operation, path) =>
+    operation === 'write' && path.includes('/devices/') ? 'resource-exhausted' : null
+  await laptop.enable()
+  await quiet()
+  cloud.refuse = () => null
+  laptop.on(laptop.context.pending.tick)
+  await until(() => expect(laptop.texts()).toEqual(['copied again']))
+  expect(phone.texts()).toEqual(['copied again'])
+})

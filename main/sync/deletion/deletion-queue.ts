@@ -13,7 +13,7 @@ import { shownText } from '../../core/shown-text.ts'
 import { isBlockedWriteError } from '../../crypto/blocked-writes.ts'
 import { clipsOf } from '../documents/clip-documents.ts'
 import { CloudError, SERVER_TIME } from '../../cloud/cloud.ts'
-import { clockBehind } from '../../cloud/server-clock.ts'
+import { certainClockBehind } from '../../cloud/server-clock.ts'
 import { documentsOf, isDeleted } from '../documents/deleted-documents.ts'
 import { createReservations } from '../documents/reservations.ts'
 import { bringBack } from '../receiving/received-clip.ts'
@@ -104,7 +104,7 @@ export function createDeletionQueue(context: SyncContext) {
   async function withServerTime(userId: string, clips: readonly PendingDelete[]): Promise<readonly PendingDelete[]> {
     const documents = session.cloud?.documents
     if (!documents || clips.every(({ seen }) => seen !== undefined)) return clips
-    const behind = await clockBehind({ documents, userId })
+    const behind = await certainClockBehind({ documents, userId })
     return clips.map((clip) => ({ ...clip, seen: clip.seen ?? (clip.at && clip.at + behind) }))
   }
 
