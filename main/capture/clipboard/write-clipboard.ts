@@ -201,5 +201,6 @@ export function formatItem(item: WritableClip, action: string): { item: Writable
   }
   const content = sanitizeHtml(html)
   const text = (item.type === 'html' ? textOf(item.metadata?.plainText) : item.content) || stripHtmlTags(content)
-  return { item: { type: 'html', content, metadata: { plainText: text } }, text }
+  const { localAssets } = item.metadata ?? {}
+  return { item: { type: 'html', content, metadata: { plainText: text, localAssets } }, text }
 }

@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { afterAll, expect, it } from 'vitest'
 import { AssetStore } from './asset-store.ts'
+import { formatItem } from '../clipboard/write-clipboard.ts'
 import { temporaryPictures, withKeptPictures } from './pictures-in-text.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'vellumate-text-'))
@@ -21,7 +22,7 @@ it('pastes a text with its pictures after the program has ended that it was copi
   const asset = await new AssetStore({ rootDir: join(folder, 'kept') }).prepareOne('clip', picture, 0)
   rmSync(picture)
   const inlined = `<img src="data:image/png;base64,${btoa('picture')}" width="9"/>`
-  expect(await withKeptPictures({ content, metadata: { localAssets: [asset] } })).toBe(
-    `<p>Plan ${inlined} ${inlined} ${img(other)}</p>`,
-  )
+  const clip = { type: 'html' as const, content, metadata: { localAssets: [asset] } }
+  expect(await withKeptPictures(clip)).toBe(`<p>Plan ${inlined} ${inlined} ${img(other)}</p>`)
+  expect(await withKeptPictures(formatItem(clip, 'clean').item)).toContain('src="data:image/png')
 })
