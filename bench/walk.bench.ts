@@ -256,6 +256,8 @@ const ACTIONS: [often: number, name: string, action: (device: Device, random: Ra
     2,
     'clear history',
     async (device, _random, walk) => {
+      // With sync off it clears this computer's history alone, and says so.
+      if (!(await isSyncWanted(device))) return undefined
       await walk.touch(device.place)
       walk.copied.clear()
       const { token } = await device.request<{ token: string }>('clipboard:clearHistoryPreview')
@@ -325,9 +327,9 @@ const ACTIONS: [often: number, name: string, action: (device: Device, random: Ra
     3,
     'sync on or off',
     async (device) => {
-      const { cloudSyncEnabled } = await device.request<{ cloudSyncEnabled: boolean }>('settings:get')
-      await device.request('settings:update', { cloudSyncEnabled: !cloudSyncEnabled })
-      return cloudSyncEnabled ? 'off' : 'on'
+      const cloudSyncEnabled = !(await isSyncWanted(device))
+      await device.request('settings:update', { cloudSyncEnabled })
+      return cloudSyncEnabled ? 'on' : 'off'
     },
   ],
   [1, 'sync again', (device) => device.request('sync:resync')],
@@ -369,6 +371,8 @@ const ACTIONS: [often: number, name: string, action: (device: Device, random: Ra
 ]
 const TOTAL = ACTIONS.reduce((sum, [often]) => sum + often, 0)
 
+const isSyncWanted = async (device: Device) =>
+  (await device.request<{ cloudSyncEnabled: boolean }>('settings:get')).cloudSyncEnabled
 const anyCollection = async (device: Device, random: Random) =>
   random.one(
     (await device.request<(Named & { kind: string })[]>('collections:list')).filter((one) => one.kind === 'manual'),
