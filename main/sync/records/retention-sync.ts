@@ -7,6 +7,7 @@ import {
 import type { RetentionPolicy } from '../../../packages/shared/search-filters.ts'
 import { shownText } from '../../core/shown-text.ts'
 import { SERVER_TIME } from '../../cloud/cloud.ts'
+import { certainClockBehind } from '../../cloud/server-clock.ts'
 import { othersChoseUntil } from '../account/last-account.ts'
 import { runningSync, type RetentionSync, type SyncContext } from '../sync-context.ts'
 import { errorCode, isConnectionLoss } from '../../cloud/sync-errors.ts'
@@ -26,11 +27,13 @@ export function createRetentionSync(context: SyncContext): RetentionSync {
   async function pushRetentionConfig(choice: RetentionPolicy & { setAt: number }): Promise<void> {
     clearTimeout(retryTimer)
     const running = runningSync(context)
-    const { setAt } = choice
-    if (!running || !(setAt > othersChoseUntil())) return
-    const path = pathOf(running.userId)
+    if (!running || !(choice.setAt > othersChoseUntil())) return
+    const { userId, cloud } = running
+    const path = pathOf(userId)
     try {
-      await running.cloud.documents.transaction(async (transaction) => {
+      // By a clock that goes ahead, a choice would stand against all later ones.
+      const setAt = choice.setAt + (await certainClockBehind({ documents: cloud.documents, userId }))
+      await cloud.documents.transaction(async (transaction) => {
         const stored = (await transaction.read(path))?.fields
         if (!shouldOverwriteCloudRetention(setAt, stored?.setAt)) return
         const fields = { ...cloudRetentionPolicy(choice), setAt, updatedAt: SERVER_TIME }

@@ -246,10 +246,15 @@ it('keeps one set of website rules and the latest choice of how long to keep cli
   await quiet()
   expect(rules(a)).toEqual(['made.offline'])
 
-  const retention = () => cloud.fields('users/ann/config/retention')
-  await a.retention.pushRetentionConfig({ maxDays: 0, maxCount: 100, setAt: 2000 })
-  await b.retention.pushRetentionConfig({ maxDays: 7, maxCount: 100, setAt: 1000 })
-  expect(retention()).toMatchObject({ maxDays: 36500, maxCount: 100, setAt: 2000 })
+  const choose = (one: typeof a, maxDays: number, setAt: number) =>
+    one.retention.pushRetentionConfig({ maxDays, maxCount: 100, setAt })
+  await choose(a, 0, 2000)
+  await choose(b, 7, 1000)
+  expect(cloud.fields('users/ann/config/retention')).toMatchObject({ maxDays: 36500, maxCount: 100 })
+  await choose(a, 30, 3_700_000)
+  // Later, by a clock that is an hour late.
+  cloud.clock = () => Date.now() + 3_600_000
+  await choose(b, 0, 200_000)
   expect(await b.retention.getAccountRetention()).toEqual({ maxDays: 36500, maxCount: 100 })
   b.connection.isOffline = true
   expect(await b.retention.getAccountRetention()).toBe('unknown')
