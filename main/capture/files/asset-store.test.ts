@@ -172,6 +172,8 @@ it('keeps what has gone before its turn came, as long as it is held', async () =
   const paths = [source('cut.txt'), dirname(source('cut/inside.txt'))]
   const link = join(folder, 'sources/link')
   symlinkSync(paths[0]!, link)
+  await store.prepareOne('clip', paths[0]!, 0)
+  source('cut.txt', 'edited')
   const held = await holdFiles([...paths, link])
   renameSync(paths[0]!, `${paths[0]}-elsewhere`)
   renameSync(paths[1]!, `${paths[1]}-elsewhere`)
@@ -180,7 +182,7 @@ it('keeps what has gone before its turn came, as long as it is held', async () =
   )
   expect(held.pathOf(link)).toBeUndefined()
   held.release()
-  expect(readFileSync(file!.snapshotPath, 'utf8')).toBe('cut.txt')
+  expect(readFileSync(file!.snapshotPath, 'utf8')).toBe('edited')
   expect(readdirSync(await store.extractDirectory(inside!.snapshotPath, 'clip', 'a', 'cut'))).toEqual(['inside.txt'])
 })
 

@@ -316,13 +316,13 @@ export class AssetStore {
     archivePath: string,
     heldPath?: string,
   ): Promise<Snapshot> {
-    const finished = await this.#finishedSnapshot(source, filePath, archivePath)
+    const present = async () => (heldPath && !(await isThere(source)) ? heldPath : source)
+    const finished = await this.#finishedSnapshot(await present(), filePath, archivePath)
     if (finished) return finished
     for (let tries = 1; ; tries++) {
       // An old copy would take the room of the new one, and a folder may have taken the place of a file.
       for (const path of [filePath, archivePath]) await rm(path, { force: true })
-      const from = heldPath && !(await isThere(source)) ? heldPath : source
-      const snapshot = await this.#takeSnapshot(from, filePath, archivePath)
+      const snapshot = await this.#takeSnapshot(await present(), filePath, archivePath)
       if (tries === MOST_TRIES || (await this.#isUnchanged(source, snapshot.path, snapshot.kind))) return snapshot
     }
   }
@@ -339,10 +339,7 @@ export class AssetStore {
 
   /** Whether a source still is what was kept of it. One that has gone is: its copy is all there is. */
   async #isUnchanged(source: string | Buffer, keptPath: string, kind: LocalAsset['kind']): Promise<boolean> {
-    const [found, kept] = await Promise.all([
-      this.withReadTimeout('reading file metadata', () => lstat(source)).catch(() => null),
-      stat(keptPath).catch(() => null),
-    ])
+    const [found, kept] = await Promise.all([this.#look(source).catch(() => null), stat(keptPath).catch(() => null)])
     if (!found || !kept) return kept !== null
     if (found.isDirectory() !== (kind === 'directory') || rightsOf(found) !== rightsOf(kept)) return false
     const isSameTime = (changedAt: number) => Math.abs(changedAt - kept.mtimeMs) < TIME_TOLERANCE_MS
@@ -351,10 +348,11 @@ export class AssetStore {
     return isSameTime(Math.max(found.ctimeMs, tree.changedAt))
   }
 
+  #look = (source: string | Buffer): Promise<Stats> =>
+    this.withReadTimeout('reading file metadata', () => (isHeldPath(source) ? stat(source) : lstat(source)))
+
   async #takeSnapshot(source: string | Buffer, filePath: string, archivePath: string): Promise<Snapshot> {
-    const found = await this.withReadTimeout('reading file metadata', () =>
-      isHeldPath(source) ? stat(source) : lstat(source),
-    )
+    const found = await this.#look(source)
     if (found.isSymbolicLink()) throw new Error('symbolic links are not supported')
     if (found.isDirectory()) return this.#archiveFolder(source, archivePath, found)
     if (!found.isFile()) throw new Error('unsupported special file')
