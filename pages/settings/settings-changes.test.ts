@@ -195,6 +195,7 @@ test('snippets are added, changed and deleted, and follow other windows', async 
       snippets = [...snippets, make(trigger, trigger, body, name)]
       return snippets.at(-1)!
     },
+    'snippets:update': () => null,
     'snippets:delete': (id) => {
       snippets = snippets.filter((one) => one.id !== id)
       return true
@@ -239,6 +240,13 @@ test('snippets are added, changed and deleted, and follow other windows', async 
   await button('Delete ;addr').waitFor({ state: 'detached' })
   await page.locator('button:focus[aria-label="Edit ;sig"]').waitFor()
   expect(await body.inputValue()).toBe('')
+
+  // Another device deletes it while it is changed here.
+  await button('Edit ;sig').click()
+  await body.fill('Yours')
+  snippets = []
+  await button('Save').click()
+  await page.getByRole('listitem').filter({ hasText: 'Yours' }).waitFor()
   await close()
 })
 
@@ -261,9 +269,18 @@ test('a smart collection is made of types and applications, and edited as it is'
   ])
   await button('Edit Designs').click()
   expect(await page.getByLabel('Match source apps').inputValue()).toBe('Figma, Sketch')
+  // Another device can set conditions that the editor does not show.
   await button('Cancel').click()
+  core.collections.at(-1)!.rules = { types: ['image'], entityKinds: ['color'] }
   await page.getByRole('switch', { name: 'Show Designs' }).click()
   await expect.poll(() => core.callsOf('collections:setEnabled')).toEqual([['own', false]])
+  await page.getByText('image, color').waitFor()
+  await button('Edit Designs').click()
+  await button('text').click()
+  await button('Save').click()
+  await expect
+    .poll(() => core.callsOf('collections:updateSmart'))
+    .toEqual([['own', 'Designs', { types: ['image', 'text'], entityKinds: ['color'] }]])
   await close()
 })
 

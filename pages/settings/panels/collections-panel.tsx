@@ -26,8 +26,16 @@ const draftOf = ({ id, name, rules }: Collection): CollectionDraft => ({
   sourceApps: rules?.sourceApps ?? [],
 })
 
-/** Only what was given: an empty list would be a condition of its own to older versions. */
-const rulesOf = (types: ClipType[], sourceApps: string[]): SmartCollectionRule => ({
+/**
+ * Only what was given: an empty list would be a condition of its own to older versions. Conditions that the editor does
+ * not show stay.
+ */
+const rulesOf = (
+  { types: _types, sourceApps: _apps, ...others }: SmartCollectionRule,
+  types: ClipType[],
+  sourceApps: string[],
+): SmartCollectionRule => ({
+  ...others,
   ...(types.length > 0 && { types }),
   ...(sourceApps.length > 0 && { sourceApps }),
 })
@@ -63,7 +71,7 @@ export function CollectionsPanel() {
 
   async function save({ id, name, types, sourceApps }: CollectionDraft) {
     const { createSmart, updateSmart } = core().collections
-    const rules = rulesOf(types, sourceApps)
+    const rules = rulesOf(collections.find((one) => one.id === id)?.rules ?? {}, types, sourceApps)
     if (await apply(id ? updateSmart(id, name.trim(), rules) : createSmart(name.trim(), rules))) setDraft(null)
   }
 

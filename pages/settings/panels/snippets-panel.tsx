@@ -61,7 +61,8 @@ export function SnippetsPanel() {
     if (!body.trim()) return refuse('Body', 'Body is required')
     const { create, update } = core().snippets
     try {
-      await (id ? update(id, { trigger, body, name }) : create(trigger, body, name))
+      // Deleted elsewhere meanwhile, it is made anew: what was written must not be lost.
+      if (!id || !(await update(id, { trigger, body, name }))) await create(trigger, body, name)
       edit(EMPTY)
       await load()
     } catch (reason) {
