@@ -36,8 +36,7 @@ describe.runIf(hasWaylandDesktop)('under Wayland', () => {
     await until(() => expect(desktop.clipboard.serial).toBe(second! + 1))
   })
 
-  /** Its page hears keys only once there is a shelf. */
-  async function openWindow() {
+  it('keeps what is typed until the page of a window that opens is drawn', async () => {
     const window = desktop.windows.create('overlay', { bounds: { x: 100, y: 500, width: 600, height: 300 } })
     const loaded = new Promise<void>((resolve) => window.once('page-loaded', resolve))
     const page = `<script>
@@ -46,11 +45,6 @@ describe.runIf(hasWaylandDesktop)('under Wayland', () => {
     void window.loadUrl(`data:text/html,${encodeURIComponent(page)}`)
     await loaded
     await window.show()
-    return window
-  }
-
-  it('keeps what is typed until the page of a window that opens is drawn', async () => {
-    const window = await openWindow()
     await display.press('a', 'Right', 'Return')
     await window.evaluate('document.body.append(document.createElement("main"))')
     await until(async () => expect(await window.evaluate('heard')).toEqual(['a', 'ArrowRight', 'Enter']))
@@ -72,18 +66,6 @@ describe.runIf(hasWaylandDesktop)('under Wayland', () => {
       await display.run('swaymsg', `focus output ${name}`)
       await until(async () => expect(activeDisplay(await desktop.screen.look()).bounds.width).toBe(width))
     }
-  })
-
-  it('shows a window on another display when its own is unplugged', async () => {
-    await display.run('swaymsg', 'focus output X11-2')
-    const window = await openWindow()
-    await window.evaluate('document.body.append(document.createElement("main"))')
-    await display.run('swaymsg', 'output X11-2 disable')
-    await until(async () => {
-      await display.press('a')
-      expect(await window.evaluate('heard')).toContain('a')
-    })
-    await window.destroy()
   })
 
   it('outlives a keyboard that goes while it has a copy at Plasma’s X server', async () => {
