@@ -2,7 +2,7 @@ import { expect, it } from 'vitest'
 import { MemoryCloud, quiet } from '../../../test/memory-cloud.ts'
 import { putClip, putClips, syncingDevices } from '../../../test/syncing-device.ts'
 import { until } from '../../../test/until.ts'
-import { getWipeSeen } from '../../core/sync-progress.ts'
+import { getWipeSeen, setWipeSeen } from '../../core/sync-progress.ts'
 
 let cloud: MemoryCloud
 const device = syncingDevices(() => (cloud = new MemoryCloud()))
@@ -24,6 +24,10 @@ it('wipes what is sealed in the account and tells the other devices, but not thi
   expect(cloud.fields('users/ann/clipboard/gone')).not.toHaveProperty('content')
   const { clearedAt } = cloud.fields('users/ann/config/history')!
   expect(a.on(() => getWipeSeen('ann'))).toBe(clearedAt)
+  const ahead = Date.now() + 3_600_000
+  a.on(() => setWipeSeen('ann', ahead))
+  await wipeFrom(a)
+  expect(cloud.fields('users/ann/config/history')!.clearedAt).toBeGreaterThan(ahead)
   await a.on(() => a.context.historyWipe.sendAllAgain('ann'))
   expect(a.library.getItem(file.id)?.metadata.files).toBeUndefined()
 })

@@ -10,7 +10,7 @@ import type { SyncKey } from '../../crypto/encryption.ts'
 import { isGenuine, mayErase } from '../../crypto/readable-documents.ts'
 import { getDeviceId } from '../../core/device-identity.ts'
 import { shownText } from '../../core/shown-text.ts'
-import { resetBackfill, setWipeSeen } from '../../core/sync-progress.ts'
+import { getWipeSeen, resetBackfill, setWipeSeen } from '../../core/sync-progress.ts'
 import { clipsOf } from '../documents/clip-documents.ts'
 import { isDeleted, markOfDeletion } from '../documents/deleted-documents.ts'
 import type { HistoryWipe, SyncContext } from '../sync-context.ts'
@@ -84,7 +84,8 @@ export function createHistoryWipe(context: SyncContext): HistoryWipe {
       if (!cloud || !user) return
       try {
         await wipe(cloud.documents, user.uid, key)
-        const clearedAt = Date.now()
+        // Devices follow only what is later than the last one, which a clock that goes ahead may have dated.
+        const clearedAt = Math.max(Date.now(), getWipeSeen(user.uid) + 1)
         setWipeSeen(user.uid, clearedAt)
         await cloud.documents.merge(`users/${user.uid}/config/history`, {
           clearedAt,
