@@ -73,9 +73,9 @@ class HelperWindow {
         linkRefused: (url) => tell('window.link-refused', id, url),
         popup: openPopup,
       })
-    this.page.view.show()
     if (kind === 'overlay' && hasLayers()) this.#layer = new Layer(this.frame, this.page.view)
     else this.frame.add(this.page.view)
+    this.page.view.show()
     ignoreStuck(this.frame)
     this.#keepEarlyKeys = keepEarlyKeys(this.frame, this.page)
     this.frame.connect('key-press-event', (_frame, event) => this.#pressed(event as unknown as Gdk.Event))
