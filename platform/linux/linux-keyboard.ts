@@ -25,11 +25,7 @@ export function connectKeyboard(helper: HelperProcess): () => Promise<X11Keyboar
   }
   async function open(lost?: X11Keyboard): Promise<X11Keyboard> {
     const keyboard = await X11Keyboard.open(offered)
-    const tellAlive = () => void helper.ask('keyboard.coreIsAlive', keyboard.window)
-    const telling = setInterval(tellAlive, ALIVE_MS).unref()
-    tellAlive()
     keyboard.onLost = () => {
-      clearInterval(telling)
       void helper.ask('keyboard.coreIsAlive', null)
       void connect(keyboard)
     }
@@ -45,6 +41,14 @@ export function connectKeyboard(helper: HelperProcess): () => Promise<X11Keyboar
     server.catch(() => (server = undefined))
     return server
   }
+  const tellAlive = () =>
+    void server?.then(
+      ({ window }) => helper.ask('keyboard.coreIsAlive', window),
+      () => {},
+    )
+  helper.onRestart(tellAlive)
+  // Under Wayland nobody holds the keyboard.
+  if (!process.env.WAYLAND_DISPLAY) setInterval(tellAlive, ALIVE_MS).unref()
   return () => server ?? connect()
 }
 

@@ -86,18 +86,17 @@ export class X11Keys {
   }
 
   /** Those of the keys that are down. */
-  areDown = (codes: readonly number[]) =>
-    answered<number[]>((answer) =>
-      this.#client.QueryKeymap((error, keys) => {
+  async areDown(codes: readonly number[]): Promise<number[]> {
+    const keys = await answered<Uint8Array>((answer) =>
+      this.#client.QueryKeymap((error, down) => {
         this.#letGo.clear()
         this.#heard = []
         this.#pressed = []
-        answer(
-          error,
-          codes.filter((code) => ((keys[code >> 3] ?? 0) & (1 << (code & 7))) !== 0),
-        )
+        answer(error, down)
       }),
     )
+    return codes.filter((code) => ((keys[code >> 3] ?? 0) & (1 << (code & 7))) !== 0)
+  }
 
   /** As before, and has the server tell at once what fingers do, also on keys that are lifted or held back for a moment. */
   watchDown(codes: readonly number[], isHeld: boolean): Promise<number[]> {
