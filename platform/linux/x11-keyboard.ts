@@ -89,8 +89,8 @@ export class X11Keyboard {
   #heldBack: HeldKey[] = []
   /** How many of them are passed on together: fewer while somebody types so fast that keys come among them. */
   #atOnce = Infinity
-  /** Keys pressed here that come back with one of the user's among them, and the modifiers that the user holds. */
-  #comeBack: { pressed: number[]; buttons: number } | undefined
+  /** Whether keys come back, up to the next mark, that were pressed here with one of the user's among them. */
+  #isComingBack = false
   /** Whether who listens to all keys is told of those that come here now. */
   #isTold = true
   /** How many keys they were told of, up to the last mark, that no program has seen. */
@@ -146,21 +146,13 @@ export class X11Keyboard {
 
   #hear(event: KeyEvent): void {
     const { name, keycode, time } = event
+    if (this.#isComingBack && keycode !== HELD_MARK) return
     if (name === 'MappingNotify') this.onLayout()
     if (name === 'KeyRelease' && keycode === this.#shortcutKey) this.#shortcutKeyUpAt = time
     if (name !== 'KeyPress') return
     if (keycode >= PASSED_ON_MARK) this.#hearMark(keycode)
-    else {
-      const ours = this.#comeBack?.pressed.indexOf(keycode) ?? -1
-      if (ours >= 0) return void this.#comeBack?.pressed.splice(ours, 1)
-      const buttons = this.#comeBack?.buttons ?? event.buttons
-      this.#pressedAt = Date.now()
-      this.#onPress()
-      if (this.#isRepeated(event)) return
-      this.#shortcutKey = this.#shortcutOf({ keycode, buttons }) ? keycode : 0
-      this.#shortcutKeyUpAt = undefined
-      this.#heldBack.push({ keycode, buttons, time, isTold: this.#isTold })
-    }
+    else if (this.#isRepeated(event)) return
+    else this.#holdBack(event)
     if (!this.#isFree) return
     // After a hang it may come from a connection that is no more.
     this.#take().then(
@@ -169,9 +161,17 @@ export class X11Keyboard {
     )
   }
 
+  #holdBack({ keycode, buttons, time }: PressedKey & { time: number }): void {
+    this.#pressedAt = Date.now()
+    this.#onPress()
+    this.#shortcutKey = this.#shortcutOf({ keycode, buttons }) ? keycode : 0
+    this.#shortcutKeyUpAt = undefined
+    this.#heldBack.push({ keycode, buttons, time, isTold: this.#isTold })
+  }
+
   #hearMark(mark: number): void {
     this.#isTold = mark === PASSED_ON_MARK
-    if (mark === HELD_MARK) this.#comeBack = undefined
+    this.#isComingBack = false
     if (!this.#isTold) this.#onMark(this.#heldBack.filter(({ isTold }) => isTold).length)
   }
 
@@ -376,7 +376,8 @@ export class X11Keyboard {
     this.#client.GrabServer()
     if (onPassed) this.#mark(PASSED_ON_MARK)
     if (isHeld) void this.#grab(FROZEN)
-    this.#keys.up(all)
+    // Held, one that goes down meanwhile counts as a key among these.
+    this.#keys.up(isHeld ? held : all)
     for (const keys of keysOf(modifiers)) this.#keys.press(...keys)
     this.#keys.down(held)
     if (isHeld) {
@@ -386,18 +387,22 @@ export class X11Keyboard {
     this.#client.UngrabServer()
     // By the answer all is heard that the user did before.
     await this.#modifiers()
-    const pressed = isHeld ? this.#keys.interrupted(HELD_MARK) : undefined
-    if (pressed) {
-      const places = MODIFIERS.filter((place) => modifiers[place]?.some((code) => held.includes(code)))
-      this.#comeBack = { pressed, buttons: places.reduce((sum, place) => sum | (1 << place), 0) }
-    } else {
+    const among = isHeld ? this.#keys.pressedAmong(HELD_MARK) : []
+    for (const { code, down, isTold } of among) {
+      if (isTold) continue
+      const places = MODIFIERS.filter((place) => modifiers[place]?.some((modifier) => down.includes(modifier)))
+      const buttons = places.reduce((sum, place) => sum | (1 << place), 0)
+      this.#holdBack({ keycode: code, buttons, time: CURRENT_TIME })
+    }
+    this.#keys.followFingers(all)
+    if (among.length > 0) this.#isComingBack = true
+    else {
       onPassed?.()
       if (isHeld) this.#client.UngrabKeyboard(CURRENT_TIME)
     }
     if (isHeld) await this.#grab()
-    this.#keys.followFingers(all)
     this.#client.flush()
-    return !pressed
+    return among.length === 0
   }
 
   /** Ends before a shortcut of ours, which has a turn of its own. */

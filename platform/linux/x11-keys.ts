@@ -10,6 +10,18 @@ const HAS_KEYS = 0
 export const answered = <Value>(ask: (answer: (error: Error | null, value: Value) => void) => void) =>
   new Promise<Value>((resolve, reject) => ask((error, value) => (error ? reject(error) : resolve(value))))
 
+interface Stroke {
+  code: number
+  isPress: boolean
+}
+
+/** A key that somebody else pressed, the keys that were down by then, and whether the server has told of it as of any other. */
+interface OtherKey {
+  code: number
+  down: number[]
+  isTold: boolean
+}
+
 /**
  * Presses keys on the keyboard that the user types on. The one that the server has for tools may have another layout, and
  * a modifier that is put down there for the user stays down when the finger goes up.
@@ -23,22 +35,25 @@ export class X11Keys {
   #keyboard = 0
   /** Since it was last asked which keys are down: how often the user let go of each, less how often they pressed it. */
   readonly #letGo = new Map<number, number>()
-  /** What went down since then on any keyboard, and what of it was pressed here. */
   #isHeld = false
-  #heard: number[] = []
-  #pressed: number[] = []
+  /** What keys have done since then on any keyboard, and what of it was done here; and which presses programs were told of. */
+  #heard: Stroke[] = []
+  #done: Stroke[] = []
+  #told: number[] = []
+  #wereDown: readonly number[] = []
 
   private constructor({ client, screen }: Display, presser: KeyPresser, devices?: InputDevices) {
     this.#client = client
     this.#root = screen[0]!.root
     this.#presser = presser
     this.#devices = devices
-    client.on('event', ({ name, detail, deviceId }) => {
+    client.on('event', ({ name, keycode, detail, deviceId }) => {
+      if (name === 'KeyPress') this.#told.push(keycode)
       // While the main keyboard is held, it tells of keys once more when they are passed on.
-      if (this.#isHeld && deviceId === MAIN_KEYBOARD) return
-      if (name === 'XIRawKeyPress') this.#heard.push(detail)
-      if (name === 'XIRawKeyPress') this.#count(detail, -1)
-      if (name === 'XIRawKeyRelease') this.#count(detail, 1)
+      if (!name.startsWith('XIRawKey') || (this.#isHeld && deviceId === MAIN_KEYBOARD)) return
+      const isPress = name === 'XIRawKeyPress'
+      this.#heard.push({ code: detail, isPress })
+      this.#count(detail, isPress ? -1 : 1)
     })
   }
 
@@ -69,7 +84,7 @@ export class X11Keys {
       this.#client.seq_num++
       this.#client.pack_stream.put(request)
       this.#client.pack_stream.submit()
-      if (type === KEY_PRESS) this.#pressed.push(code)
+      this.#done.push({ code, isPress: type === KEY_PRESS })
       // The server tells of it as if the user had done it.
       this.#count(code, type === KEY_PRESS ? 1 : -1)
     }
@@ -91,7 +106,8 @@ export class X11Keys {
       this.#client.QueryKeymap((error, down) => {
         this.#letGo.clear()
         this.#heard = []
-        this.#pressed = []
+        this.#done = []
+        this.#told = []
         answer(error, down)
       }),
     )
@@ -99,16 +115,30 @@ export class X11Keys {
   }
 
   /** As before, and has the server tell at once what fingers do, also on keys that are lifted or held back for a moment. */
-  watchDown(codes: readonly number[], isHeld: boolean): Promise<number[]> {
+  async watchDown(codes: readonly number[], isHeld: boolean): Promise<readonly number[]> {
     this.#isHeld = isHeld
     this.#watch(['RawKeyPress', 'RawKeyRelease'])
-    return this.areDown(codes)
+    return (this.#wereDown = await this.areDown(codes))
   }
 
-  /** What was pressed here since, if somebody else pressed a key before this last one. */
-  interrupted(last: number): number[] | undefined {
-    const isAlone = !this.#devices || this.#heard.indexOf(last) === this.#pressed.indexOf(last)
-    return isAlone ? undefined : this.#pressed
+  /** The keys that somebody else has pressed since, before this last one of those pressed here. */
+  pressedAmong(last: number): OtherKey[] {
+    const done = [...this.#done]
+    const told = [...this.#told]
+    const down = new Set(this.#wereDown)
+    const others: OtherKey[] = []
+    for (const { code, isPress } of this.#heard) {
+      if (done[0]?.code === code && done[0].isPress === isPress) {
+        done.shift()
+        if (code === last) return others
+      } else if (isPress) {
+        const at = told.indexOf(code)
+        if (at >= 0) told.splice(at, 1)
+        others.push({ code, down: [...down], isTold: at >= 0 })
+        down.add(code)
+      } else down.delete(code)
+    }
+    return []
   }
 
   /** Puts the keys where the user's fingers have gone since. */
