@@ -86,8 +86,10 @@ export function createOverlay({ desktop, events, updates, pasteTurns }: OverlayD
       // On its way out it turns back where it is, instead of blinking.
       if (wasLeaving && width === start.width && height === start.height) Object.assign(start, window.bounds)
       lockBounds(window, start)
+      const shown = window.show()
       void window.focus()
-      await window.show()
+      // A window that was lost meanwhile has ended this turn.
+      await shown.catch(() => {})
       if (turn !== mine) return
     }
     motion.slideIn(window, start, target)
