@@ -70,6 +70,20 @@ it('finishes a clear that could not reach the cloud, and spares what has been ke
   expect(device.on(() => getPendingHistoryClear('ann'))).toBe(5000)
 })
 
+it('spares what another device sends in the very moment of a clear that comes late', async () => {
+  put('old')
+  put('copied again')
+  const { documents } = device.connection
+  const { query } = documents
+  vi.spyOn(documents, 'query').mockImplementationOnce(async (asked) => {
+    const page = await query(asked)
+    cloud.apply([{ kind: 'merge', path: path('copied again'), fields: { use: 'phone 1', usedAt: SERVER_TIME } }])
+    return page
+  })
+  await device.on(() => clear.retryPendingHistoryClear('ann', 5000))
+  expect(deleted()).toMatchObject([{ id: 'old' }])
+})
+
 it('brings back what the account keeps because it is pinned there, though not here', async () => {
   const { id, hash } = device.library.upsertItem(textClip('pinned elsewhere'))
   device.library.softDeleteItem(id)

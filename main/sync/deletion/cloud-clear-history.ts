@@ -10,7 +10,7 @@ import {
 import { getDeviceId } from '../../core/device-identity.ts'
 import { getPullCursor } from '../../core/sync-progress.ts'
 import { getSettings } from '../../core/settings-store.ts'
-import { writeWhatIsAllowed } from '../../cloud/allowed-writes.ts'
+import { inAllowedParts } from '../../cloud/allowed-writes.ts'
 import type { ClearableClip } from './clear-history.ts'
 import { clipsOf } from '../documents/clip-documents.ts'
 import { unreachable } from '../../cloud/cloud-failures.ts'
@@ -24,6 +24,11 @@ import { withSyncTimeout } from '../../cloud/sync-errors.ts'
 const HISTORY_CLEAR_PAGE = 500
 const PAGE_LIMIT_MS = 20_000
 const HISTORY_CLEAR_BATCH = 400
+
+interface ClearSteps {
+  write?(part: readonly CloudWrite[]): Promise<void>
+  finished?(lastId: string): void
+}
 
 /** Whether a clear that reaches the cloud late still holds for a clip. */
 export function shouldTombstoneOnClear(
@@ -93,7 +98,7 @@ export function createCloudHistoryClear(context: SyncContext): CloudHistoryClear
     { documents, userId }: ReturnType<typeof running>,
     ids: readonly string[],
     at: number,
-    finished?: (lastId: string) => void,
+    { finished, write = (part) => documents.writeAll(part) }: ClearSteps = {},
   ): Promise<string[]> {
     const failedIds: string[] = []
     context.deletion.rememberOwnClear(
@@ -108,12 +113,23 @@ export function createCloudHistoryClear(context: SyncContext): CloudHistoryClear
         path: `${clipsOf(userId)}/${id}`,
         fields: { deletedAt: at, updatedAt: at, syncedAt: SERVER_TIME },
       }))
-      const refused = await writeWhatIsAllowed(documents, writes, 'clear-history batch')
+      const refused = await inAllowedParts(writes, write, 'clear-history batch')
       failedIds.push(...refused.map(({ item: { path } }) => path.slice(path.lastIndexOf('/') + 1)))
       finished?.(batch.at(-1)!)
     }
     return failedIds
   }
+
+  /** Both devices may have come back at once: what the other one has sent since the list was made stays. */
+  const writeUnused = (documents: CloudDocuments, writes: readonly CloudWrite[]): Promise<void> =>
+    documents.transaction(async (transaction) => {
+      const found = await Promise.all(writes.map(({ path }) => transaction.read(path)))
+      for (const [place, document] of found.entries()) {
+        const clip = document && readClipDocument(document)
+        const isUnused = clip && clip.use === listed.get(clip.id)?.use && !clip.isPinned && !clip.isFavorite
+        if (isUnused) transaction.write(writes[place]!)
+      }
+    })
 
   return {
     async listClearableClips({ onlyNews = false } = {}) {
@@ -153,9 +169,12 @@ export function createCloudHistoryClear(context: SyncContext): CloudHistoryClear
       if (isAnyBack) context.callbacks().remoteRefresh()
       const done = getPendingHistoryClearCursor(userId) ?? ''
       const ids = clips.filter((clip) => clip.id > done && shouldTombstoneOnClear(clip, clear)).map(({ id }) => id)
-      const refused = await tombstone(account, ids, clearedAt, (lastId) => {
-        // A newer clear begins at the first clip.
-        if (getPendingHistoryClear(userId) === clearedAt) setPendingHistoryClearCursor(userId, lastId)
+      const refused = await tombstone(account, ids, clearedAt, {
+        write: (part) => writeUnused(account.documents, part),
+        finished(lastId) {
+          // A newer clear begins at the first clip.
+          if (getPendingHistoryClear(userId) === clearedAt) setPendingHistoryClearCursor(userId, lastId)
+        },
       })
       if (refused.length > 0) console.warn(`[sync] ${refused.length} clips refused the history-clear tombstone`)
     },
