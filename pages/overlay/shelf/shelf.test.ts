@@ -495,7 +495,7 @@ describe('a long library', () => {
     await press('Delete')
     await card('(78)').waitFor({ state: 'detached' })
     await page.getByRole('button', { name: 'Clear search' }).click()
-    await card('(79)').waitFor()
+    await card('(84)').waitFor()
     await page.getByRole('button', { name: 'Undo' }).click()
     await expect.poll(() => selected().innerText()).toContain('(78)')
     await expect.poll(isInSight).toBe(true)
