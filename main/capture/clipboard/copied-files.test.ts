@@ -10,10 +10,10 @@ vi.mock('node:fs/promises', async (load) => {
 afterEach(() => void vi.useRealTimers())
 
 it('takes copied files for gone only when their drive says so', async () => {
+  const listFrom = (folder: string) => parseUriList(Buffer.from(`file:///${folder}/film.mp4`))
   vi.useFakeTimers()
-  const listed = Promise.all(
-    ['asleep', 'gone'].map((folder) => parseUriList(Buffer.from(`file:///${folder}/film.mp4`))),
-  )
+  expect(await listFrom('gone')).toEqual([])
+  const listed = listFrom('asleep')
   await vi.advanceTimersByTimeAsync(5000)
-  expect(await listed).toEqual([['/asleep/film.mp4'], []])
+  expect(await listed).toEqual(['/asleep/film.mp4'])
 })
