@@ -47,8 +47,11 @@ const WRONG_BY = [0, 0, 90_000, 3_600_000, 86_400_000, 31_536_000_000]
 const APART_MS = 1000
 /** Refused writes wait for a minute. */
 const AGREE_LIMIT_MS = 180_000
-/** A copy can be pasted on the other devices within a second. With all cores busy only its arrival counts. */
-const HAND_ON_LIMIT_MS = 30_000
+/**
+ * A copy can be pasted on the other devices within a second. With all cores busy only its arrival counts, and after a full
+ * cloud the client library writes nothing for a minute.
+ */
+const HAND_ON_LIMIT_MS = 100_000
 const STORIES = 'build/walks'
 const EMAIL = 'ann@example.com'
 const OTHER_EMAIL = 'bob@example.com'

@@ -172,7 +172,12 @@ it('brings copies onto the clipboard of a device whose clock is wrong, and no ol
   vi.spyOn(Date, 'now').mockImplementation(() => now() + passed + (currentHome() === b!.home ? wrongBy : 0))
   const newestCopy = `users/${account.uid}/handoff/active`
   let first: Record<string, unknown> | undefined
+  const { rule } = account.cloud
   for (wrongBy of [0, 90_000, -90_000, 3_600_000, -31_536_000_000]) {
+    // Then the server tells its time no more.
+    if (wrongBy !== 0)
+      account.cloud.rule = (operation, path, userId) =>
+        operation === 'write' && path.includes('/devices/') ? 'PERMISSION_DENIED' : rule(operation, path, userId)
     for (const [from, to] of [
       [a, b],
       [b, a],

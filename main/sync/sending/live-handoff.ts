@@ -125,7 +125,9 @@ export function createLiveHandoff(context: SyncContext): LiveHandoff {
     if (writtenAt === 0 || Math.abs(receivedAt - publishedAt) <= LONGEST_WAY_MS) return capturedAt
     // Without the key somebody could tell an old event again, as one of this moment.
     if (held.key && !(seq > getProvenHandoff(userId) && isPlaceOfEventMeant(held.key, event))) return capturedAt
-    return writtenAt - (await clockBehind({ documents: cloud.documents, userId })) - (publishedAt - capturedAt)
+    // The server may not say it now: after it was full, the client library writes nothing for a minute.
+    const behind = context.clockBehind || (await clockBehind({ documents: cloud.documents, userId }))
+    return writtenAt - behind - (publishedAt - capturedAt)
   }
 
   /** Whether nothing more is to be done about the event. */
