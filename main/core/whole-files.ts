@@ -46,14 +46,25 @@ export function writeWholeFile(
   }
 }
 
+const isWindows = process.platform === 'win32'
+
+/** Waits until a file or folder lies on the disk. Windows does so only for files that may be written. */
+export async function bringToDisk(path: string): Promise<void> {
+  try {
+    const made = await open(path, isWindows ? 'r+' : 'r')
+    await made.sync().finally(() => made.close())
+  } catch (error) {
+    if (!isWindows) throw error
+  }
+}
+
 /** The same without holding anything up; `make` writes a file or a folder under the name that it is given. */
 export async function makeWhole(path: string, make: (unfinished: string) => Promise<unknown>): Promise<void> {
   await mkdir(dirname(path), { recursive: true })
   const unfinished = unfinishedName(path)
   try {
     await make(unfinished)
-    const made = await open(unfinished, 'r')
-    await made.sync().finally(() => made.close())
+    await bringToDisk(unfinished)
     await rename(unfinished, path)
   } catch (error) {
     await rm(unfinished, { recursive: true, force: true })

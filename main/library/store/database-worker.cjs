@@ -74,7 +74,7 @@ async function copyTo(db, change) {
     } finally {
       copy.close()
     }
-    const file = openSync(unfinished, 'r')
+    const file = openSync(unfinished, 'r+')
     fsyncSync(file)
     closeSync(file)
     renameSync(unfinished, target)

@@ -1,4 +1,4 @@
-import { chmod, mkdir, open as openFile, rename, rm, stat } from 'node:fs/promises'
+import { chmod, mkdir, rename, rm, stat } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import type { ClipboardItem } from '../../../packages/shared/clip.ts'
 import { appFolders } from '../../../platform/folders.ts'
@@ -6,7 +6,7 @@ import { withRoom } from '../../core/disk-room.ts'
 import { sha256File } from '../../core/file-hash.ts'
 import { distinctNames, safeSegment } from '../../core/safe-segment.ts'
 import { shownText } from '../../core/shown-text.ts'
-import { isDiskFull } from '../../core/whole-files.ts'
+import { bringToDisk, isDiskFull } from '../../core/whole-files.ts'
 import { keyFor } from '../documents/clip-documents.ts'
 import type { Cloud } from '../../cloud/cloud.ts'
 import type { SyncContext } from '../sync-context.ts'
@@ -146,8 +146,7 @@ export function createDownloads(context: SyncContext, transfers: TransferStore) 
       // What is pasted from here has the rights of the original. This folder is the user's alone.
       await chmod(plain, asset.mode ?? USUAL_RIGHTS)
       // The cloud's may be removed next.
-      const whole = await openFile(plain, 'r')
-      await whole.sync().finally(() => whole.close())
+      await bringToDisk(plain)
       await rename(plain, target)
       await rm(partial, { force: true })
       await note({ state: 'complete', error: undefined, retryAt: undefined })
