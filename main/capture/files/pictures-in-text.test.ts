@@ -26,3 +26,15 @@ it('pastes a text with its pictures after the program has ended that it was copi
   expect(await withKeptPictures(clip)).toBe(`<p>Plan ${inlined} ${inlined} ${img(other)}</p>`)
   expect(await withKeptPictures(formatItem(clip, 'clean').item)).toContain('src="data:image/png')
 })
+
+it.each([
+  'lu1.tmp/..%5Cx',
+  'lu1.tmp/..',
+  'lu1.tmp/..\\private',
+  'private#/lu1.tmp/x',
+  'private?/lu1.tmp/x',
+  '%2F/lu1.tmp/x',
+])('reads no file that a page names in the way of a temporary picture: %s', (name) => {
+  const content = `<img src="file:///home/${name}">`
+  expect(temporaryPictures({ type: 'html', content })).toEqual([])
+})

@@ -9,22 +9,33 @@ import { replaceSource } from '../clipboard/remote-images.ts'
  * LibreOffice hands out the pictures of a copied text as files, in a folder with a name that no page can guess. It deletes
  * them as it ends.
  */
-const TEMPORARY_PICTURE = /^file:\/\/\/.*\/lu\w+\.tmp\/[^/]+$/
+const TEMPORARY_PICTURE = /[\\/]lu\w+\.tmp[\\/][^\\/]+$/
 /** Other programs take no text of any length, and more than half a gigabyte is too long for ours. */
 const MOST_INLINED_BYTES = 100_000_000
 
-const sourcesIn = (html: string): string[] => [
-  ...new Set(
+/** The file itself is looked at, not its address: behind a `#` or `..` a page could name any file, and have it pasted there. */
+function temporaryFile(source: string): string | null {
+  try {
+    const path = source.startsWith('file:///') ? fileURLToPath(source) : ''
+    return TEMPORARY_PICTURE.test(path) ? path : null
+  } catch {
+    return null // Such an address leads to no file.
+  }
+}
+
+/** The files of such pictures, by their addresses. */
+const picturesIn = (html: string): ReadonlyMap<string, string> =>
+  new Map(
     imgTags(html).flatMap((tag) => {
-      const source = quotedAttribute(tag, 'src')
-      return source && TEMPORARY_PICTURE.test(source) && URL.canParse(source) ? [source] : []
+      const source = quotedAttribute(tag, 'src') ?? ''
+      const file = temporaryFile(source)
+      return file ? [[source, file]] : []
     }),
-  ),
-]
+  )
 
 /** The pictures of a text that it is soon left without. */
 export const temporaryPictures = ({ type, content }: Pick<CapturedClip, 'type' | 'content'>): string[] =>
-  type === 'html' ? sourcesIn(content).map((source) => fileURLToPath(source)) : []
+  type === 'html' ? [...picturesIn(content).values()] : []
 
 /** A clip's HTML with the pictures that were kept of it. */
 export async function withKeptPictures({
@@ -34,8 +45,8 @@ export async function withKeptPictures({
   const kept = Array.isArray(metadata?.localAssets) ? metadata.localAssets : []
   const pictures = new Map<string, string>()
   let room = MOST_INLINED_BYTES
-  for (const source of kept.length > 0 ? sourcesIn(content) : []) {
-    const asset = kept.find(({ sourcePath }) => sourcePath === fileURLToPath(source))
+  for (const [source, file] of kept.length > 0 ? picturesIn(content) : []) {
+    const asset = kept.find(({ sourcePath }) => sourcePath === file)
     const bytes = asset && asset.storedSize <= room && (await readFile(asset.snapshotPath).catch(() => null))
     if (!bytes) continue
     room -= bytes.length
