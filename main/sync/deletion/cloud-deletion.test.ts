@@ -179,7 +179,9 @@ it('restores and erases a whole bin, files included, and counts what is refused'
     deviceId: expect.any(String),
     syncedAt: expect.any(Number),
   })
-  expect(await device.deletion.purgeAllDeleted()).toBe(1)
+  // Other devices may still have what the account knows only as deleted.
+  expect(await device.deletion.purgeAllDeleted()).toBe(2)
+  expect(cloud.fields(path('mark'))?.erasedAt).toEqual(expect.any(Number))
   expect(await device.deletion.purgeAllDeleted()).toBe(0)
   expect(await device.deletion.listRecentlyDeleted()).toEqual([])
 })

@@ -1,5 +1,6 @@
 import {
   holdsClip,
+  isErased,
   readClipDocument,
   type CloudClipboardDocument,
 } from '../../../packages/shared/cloud-clip-document.ts'
@@ -250,7 +251,7 @@ export function createCloudDeletion(context: SyncContext): CloudDeletion {
       await purge(
         documents,
         userId,
-        found.filter((clip) => isDeleted(clip) && holdsClip(clip)),
+        found.filter((clip) => isDeleted(clip) && !isErased(clip)),
       )
       return found[0]?.hash || null
     },
@@ -260,7 +261,7 @@ export function createCloudDeletion(context: SyncContext): CloudDeletion {
       await queue.flushDeletes(userId)
       let purged = 0
       for await (const page of deletedPages(documents, userId)) {
-        const clips = page.map((document) => readClipDocument(document)).filter(holdsClip)
+        const clips = page.map((document) => readClipDocument(document)).filter((clip) => !isErased(clip))
         await purge(documents, userId, clips)
         purged += clips.length
       }
