@@ -70,15 +70,15 @@ it('finishes a clear that could not reach the cloud, and spares what has been ke
   expect(device.on(() => getPendingHistoryClear('ann'))).toBe(5000)
 })
 
-it('spares what another device sends in the very moment of a clear that comes late', async () => {
+it('spares what another device sends in the very moment of a clear that comes late, also while the next is planned', async () => {
   put('old')
   put('copied again')
   const { documents } = device.connection
-  const { query } = documents
-  vi.spyOn(documents, 'query').mockImplementationOnce(async (asked) => {
-    const page = await query(asked)
+  const { transaction } = documents
+  vi.spyOn(documents, 'transaction').mockImplementationOnce(async (run) => {
     cloud.apply([{ kind: 'merge', path: path('copied again'), fields: { use: 'phone 1', usedAt: SERVER_TIME } }])
-    return page
+    await clear.listClearableClips()
+    return transaction(run)
   })
   await device.on(() => clear.retryPendingHistoryClear('ann', 5000))
   expect(deleted()).toMatchObject([{ id: 'old' }])

@@ -120,13 +120,17 @@ export function createCloudHistoryClear(context: SyncContext): CloudHistoryClear
     return failedIds
   }
 
-  /** Both devices may have come back at once: what the other one has sent since the list was made stays. */
-  const writeUnused = (documents: CloudDocuments, writes: readonly CloudWrite[]): Promise<void> =>
+  /** Both devices may have come back at once: what the other one has sent since `known` was listed stays. */
+  const writeUnused = (
+    documents: CloudDocuments,
+    writes: readonly CloudWrite[],
+    known: ReadonlyMap<string, ClearableClip>,
+  ): Promise<void> =>
     documents.transaction(async (transaction) => {
       const found = await Promise.all(writes.map(({ path }) => transaction.read(path)))
       for (const [place, document] of found.entries()) {
         const clip = document && readClipDocument(document)
-        const isUnused = clip && clip.use === listed.get(clip.id)?.use && !clip.isPinned && !clip.isFavorite
+        const isUnused = clip && clip.use === known.get(clip.id)?.uses?.use && !clip.isPinned && !clip.isFavorite
         if (isUnused) transaction.write(writes[place]!)
       }
     })
@@ -169,8 +173,9 @@ export function createCloudHistoryClear(context: SyncContext): CloudHistoryClear
       if (isAnyBack) context.callbacks().remoteRefresh()
       const done = getPendingHistoryClearCursor(userId) ?? ''
       const ids = clips.filter((clip) => clip.id > done && shouldTombstoneOnClear(clip, clear)).map(({ id }) => id)
+      const known = new Map(clips.map((clip) => [clip.id, clip]))
       const refused = await tombstone(account, ids, clearedAt, {
-        write: (part) => writeUnused(account.documents, part),
+        write: (part) => writeUnused(account.documents, part, known),
         finished(lastId) {
           // A newer clear begins at the first clip.
           if (getPendingHistoryClear(userId) === clearedAt) setPendingHistoryClearCursor(userId, lastId)
