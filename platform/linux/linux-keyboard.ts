@@ -23,10 +23,12 @@ export function connectKeyboard(helper: HelperProcess): () => Promise<X11Keyboar
       await helper.ask('clipboard.fetchedAgain', before)
     },
   }
+  /** Without a window nothing is watched. A lost helper starts anew, and is told again. */
+  const tellAlive = (window: number | null) => helper.ask('keyboard.coreIsAlive', window).catch(() => {})
   async function open(lost?: X11Keyboard): Promise<X11Keyboard> {
     const keyboard = await X11Keyboard.open(offered)
     keyboard.onLost = () => {
-      void helper.ask('keyboard.coreIsAlive', null)
+      void tellAlive(null)
       void connect(keyboard)
     }
     if (lost) {
@@ -41,14 +43,14 @@ export function connectKeyboard(helper: HelperProcess): () => Promise<X11Keyboar
     server.catch(() => (server = undefined))
     return server
   }
-  const tellAlive = () =>
+  const sayAlive = () =>
     void server?.then(
-      ({ window }) => helper.ask('keyboard.coreIsAlive', window),
+      ({ window }) => tellAlive(window),
       () => {},
     )
-  helper.onRestart(tellAlive)
+  helper.onRestart(sayAlive)
   // Under Wayland nobody holds the keyboard.
-  if (!process.env.WAYLAND_DISPLAY) setInterval(tellAlive, ALIVE_MS).unref()
+  if (!process.env.WAYLAND_DISPLAY) setInterval(sayAlive, ALIVE_MS).unref()
   return () => server ?? connect()
 }
 

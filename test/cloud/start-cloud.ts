@@ -87,7 +87,8 @@ export async function startCloud({ port = 0, documentPort }: CloudOptions = {}):
     if (authorization && !accounts.holder(authorization)) throw new Refusal('UNAUTHENTICATED', 'The token has expired.')
     check(operation, name.replace(ROOT, ''), authorization)
   })
-  const web = createServer((request, response) => {
+  // On a busy machine, a request would meet a connection that is just being closed.
+  const web = createServer({ keepAliveTimeout: 0 }, (request, response) => {
     answer(request, response).catch((error: unknown) => response.writeHead(500).end(String(error)))
   }).listen(0, '127.0.0.1')
   await once(web, 'listening')
