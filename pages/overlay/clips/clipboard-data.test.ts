@@ -295,12 +295,15 @@ describe('deleting', () => {
     await until(() => expect(core.callsOf('clipboard:deleteMany')).toEqual([[['clip-3']], [['clip-4']]]))
   })
 
-  test('undo puts clips back where they were, the last one of the loaded page too', async () => {
-    const { core, list } = await startList()
-    deleteWithUndo(['clip-10', 'clip-11', 'clip-49'])
+  test('undo puts clips back where they were, also in an order that is not by time, as of a search', async () => {
+    const clips = sampleClips(600).toReversed()
+    const { core, list, settled } = await startList({ clips })
+    const order = clips.map(({ id }) => id)
+    deleteWithUndo([order[10]!, order[11]!, order[49]!])
     store.getState().toast?.onAction?.()
+    await settled()
     await list.loadMore()
-    expect(ids()).toEqual(clipIds(0, 99))
+    expect(ids()).toEqual(order.slice(0, 100))
     expect(core.callsOf('clipboard:deleteMany')).toEqual([])
     expect(planned(core)).toEqual([[]])
   })

@@ -240,13 +240,6 @@ export function createClipList() {
     for (const id of ids) removeItem(id)
   }
 
-  async function onUndone(clips: readonly ClipboardListItem[], isSameView: boolean) {
-    if (!isSameView) return refresh()
-    for (const clip of clips.toReversed()) {
-      if (!insert(clip)) nextOffset = Math.max(0, nextOffset - 1)
-    }
-  }
-
   function onSearchRefined({ requestId, items }: SearchRefinement) {
     const view = currentView()
     const isWanted = requestId === latest?.id && view.signature === latest.signature
@@ -306,7 +299,7 @@ export function createClipList() {
         ({ isOverlayVisible }, before) =>
           isOverlayVisible !== before.isOverlayVisible && onVisibility(isOverlayVisible),
       ),
-      listenToDeletes({ onCommitted: (ids) => onGone(ids, () => true), onUndone }),
+      listenToDeletes({ onCommitted: (ids) => onGone(ids, () => true), onUndone: refresh }),
     ]
     onViewChange()
     return () => {

@@ -5,7 +5,6 @@ import { core, errorText } from '../../bridge/vellumate.ts'
 import { useAppStore } from '../../store/app-store.ts'
 import { CAPTURE_GHOST_ID } from '../../store/capture-placeholder.ts'
 import { selectedIdOf } from '../../store/selection.ts'
-import { currentView } from './shelf-view.ts'
 import { showSelected } from './shelf-strip.ts'
 
 /** How long the shelf offers the way back. */
@@ -16,12 +15,9 @@ const DELETE_EDUCATION_QUIET_MS = 7 * 24 * 3600_000
 
 interface PendingDelete {
   ids: ReadonlySet<string>
-  clips: ClipboardListItem[]
   /** The selection before, and the one that took its place. */
   selectedId: string | null
   heirId: string | null
-  /** The view that they were deleted from. */
-  view: string
   at: number
   timer: ReturnType<typeof setTimeout>
 }
@@ -29,8 +25,8 @@ interface PendingDelete {
 /** What the list data must know to keep counting where its pages start. */
 interface DeleteListener {
   onCommitted: (ids: ReadonlySet<string>) => void
-  /** Shows the clips again, in the same view or in another one that may hold them. */
-  onUndone: (clips: readonly ClipboardListItem[], isSameView: boolean) => Promise<void>
+  /** Shows the clips again, where the library has them in the present view. */
+  onUndone: () => Promise<void>
 }
 
 let pending: PendingDelete | null = null
@@ -61,7 +57,6 @@ export function keepIfCopiedAnew(clip: ClipboardListItem): boolean {
   if (!pending?.ids.has(clip.id)) return true
   if (clipShelfRecency(clip) <= pending.at) return false
   pending.ids = new Set([...pending.ids].filter((id) => id !== clip.id))
-  pending.clips = pending.clips.filter(({ id }) => id !== clip.id)
   plan(pending.ids)
   return true
 }
@@ -85,8 +80,8 @@ function take(): PendingDelete | null {
 }
 
 /** A clip that other people share may not be this user's to delete. */
-function putBack({ clips, view }: PendingDelete, error: unknown) {
-  void listener?.onUndone(clips, view === currentView().signature)
+function putBack(error: unknown) {
+  void listener?.onUndone()
   useAppStore.getState().setToast({ message: errorText(error, 'The clip could not be deleted') })
 }
 
@@ -102,7 +97,7 @@ export function flushPendingDelete() {
       .clipboard.deleteMany(ids)
       .then(stay, (error: unknown) => {
         stay()
-        putBack(taken, error)
+        putBack(error)
       })
   listener?.onCommitted(taken.ids)
   const { toast, setToast } = useAppStore.getState()
@@ -116,7 +111,7 @@ export function undoDelete() {
   plan([])
   const { chosenId, setToast, setChosenId } = useAppStore.getState()
   setToast(null)
-  const areBack = listener?.onUndone(taken.clips, taken.view === currentView().signature)
+  const areBack = listener?.onUndone()
   if (chosenId === taken.heirId) setChosenId(taken.selectedId)
   void areBack?.then(showSelected)
 }
@@ -152,8 +147,7 @@ export function deleteWithUndo(idList: readonly string[]) {
   const clips = items.filter((item) => ids.has(item.id))
   const selectedId = selectedIdOf(useAppStore.getState())
   const heirId = heirOf(selectedId, items, ids)
-  const view = currentView().signature
-  pending = { ids, clips, selectedId, heirId, view, at: Date.now(), timer: setTimeout(flushPendingDelete, COMMIT_MS) }
+  pending = { ids, selectedId, heirId, at: Date.now(), timer: setTimeout(flushPendingDelete, COMMIT_MS) }
   plan(ids)
   // Nobody went to the card that follows: a secret on it stays hidden.
   const left = items.filter((item) => !ids.has(item.id))
