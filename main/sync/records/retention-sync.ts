@@ -31,8 +31,10 @@ export function createRetentionSync(context: SyncContext): RetentionSync {
     const { userId, cloud } = running
     const path = pathOf(userId)
     try {
-      // By a clock that goes ahead, a choice would stand against all later ones.
-      const setAt = choice.setAt + (await certainClockBehind({ documents: cloud.documents, userId }))
+      const behind = await certainClockBehind({ documents: cloud.documents, userId })
+      // Dated ahead, also by a clock that has been set right since, a choice would stand against all later ones. Those from
+      // before choices had a date have the time 1.
+      const setAt = Math.max(1, Math.min(choice.setAt, Date.now()) + behind)
       await cloud.documents.transaction(async (transaction) => {
         const stored = (await transaction.read(path))?.fields
         if (!shouldOverwriteCloudRetention(setAt, stored?.setAt)) return

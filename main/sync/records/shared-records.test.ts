@@ -259,3 +259,17 @@ it('keeps one set of website rules and the latest choice of how long to keep cli
   b.connection.isOffline = true
   expect(await b.retention.getAccountRetention()).toBe('unknown')
 })
+
+it('takes a choice of how long to keep clips that has no date yet, and none for later than it was made', async () => {
+  const { on, retention } = device()
+  const choose = (maxDays: number, setAt: number) =>
+    on(() => retention.pushRetentionConfig({ maxDays, maxCount: 100, setAt }))
+  const stored = () => cloud.fields('users/ann/config/retention')!
+  cloud.clock = () => Date.now() - 1000
+  await choose(30, 1)
+  expect(stored()).toMatchObject({ maxDays: 30 })
+  // The clock was a day ahead then.
+  await choose(7, Date.now() + 86_400_000)
+  expect(stored()).toMatchObject({ maxDays: 7 })
+  expect(stored().setAt).toBeLessThan(Date.now())
+})
