@@ -283,6 +283,18 @@ describe('what is a new copy', () => {
     expect(stored()).toHaveLength(1)
   })
 
+  it('is the deleted last clip, copied once more in a program that empties the clipboard before', async () => {
+    const copyInOffice = async () => {
+      for (const flavours of [{}, { text: 'words', html: '<p>words</p>' }]) desktop.clipboard.copy(flavours)
+      for (let look = 0; look < 2; look++) await monitor.captureNow()
+    }
+    await copyInOffice()
+    database.softDeleteItem(captured[0]!.id)
+    later()
+    await copyInOffice()
+    expect(stored()).toEqual(['words'])
+  })
+
   it('is what was copied right before a paste', async () => {
     for (const text of ['pasted', 'last']) {
       await copy(text)

@@ -56,16 +56,16 @@ export async function whyNoNewCopy(
  */
 async function isCopiedAnew(
   clip: HashedClip,
-  { snapshot: { serial, isFromManager }, noticedAt }: Sight,
+  { snapshot: { serial, formats, isFromManager }, noticedAt }: Sight,
   { seen }: SharedClipboard,
   library: ClipboardDatabase,
 ): Promise<boolean> {
   if (seen.lastClipSerial === null || serial === seen.lastClipSerial || seen.wasWithdrawn) return false
   const { html } = clip.metadata
   if (html?.trim() && html !== seen.lastHtml) return true
-  // When a program ends, its desktop goes on offering what it had copied. That must not bring back what the user has
-  // deleted.
-  if (isFromManager || seen.wasJustEmptied(serial)) return false
+  // When a program ends, its desktop goes on offering what it had copied, often in one format alone. That must not bring
+  // back what the user has deleted. Other programs empty the clipboard themselves, before each copy, as LibreOffice does.
+  if (isFromManager || (formats.length === 1 && seen.wasJustEmptied(serial))) return false
   // A drive that does not answer must hold up nothing.
   const wereFilesEdited = await ifQuick(seen.wereFilesEdited())
   if (wereFilesEdited) return true
