@@ -98,10 +98,11 @@ export function createCaptureRulesSync(context: SyncContext): CaptureRulesSync {
         `users/${listening.userId}/config/captureRules`,
         ({ document, fromCache }) => {
           if (!listening.isCurrent() || fromCache) return
-          // This device gives the account its rules only when the server itself says that there are none, and never
-          // those of another person.
-          if (document) take(listening.userId, document)
-          else if (othersChoseUntil() === 0 || stateOf(listening.userId).changes.rules) void push()
+          if (document) return take(listening.userId, document)
+          // This device gives the account its rules only when the server itself says that there have never been any, and
+          // never those of another person. They vanish with the account.
+          const { known, changes } = stateOf(listening.userId)
+          if (changes.rules || (known.rules === undefined && othersChoseUntil() === 0)) void push()
         },
         (error) => console.warn('[capture-rules] subscribe error', error),
         { includeMetadataChanges: true },

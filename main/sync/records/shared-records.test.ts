@@ -219,11 +219,12 @@ it('keeps snippets and collections here when the account itself is deleted, and 
   await quiet()
   const status = { state: 'pending', scheduledFor: Date.now(), requestedAt: 1 }
   vi.spyOn(a.connection, 'call').mockResolvedValue(status)
-  const paths = [`users/ann/snippets/${id}`, `users/ann/collections/${collection.id}`]
+  const paths = [`users/ann/snippets/${id}`, `users/ann/collections/${collection.id}`, 'users/ann/config/captureRules']
+  expect(cloud.fields(paths[2]!)).toBeDefined()
   cloud.apply(paths.map((path) => ({ kind: 'delete', path })))
   await quiet()
   expect([a.triggers(), a.library.getManualCollections()]).toMatchObject([['mine='], [{ name: 'Mine' }]])
-  expect(paths.map((path) => cloud.fields(path))).toEqual([undefined, undefined])
+  expect(paths.map((path) => cloud.fields(path))).toEqual([undefined, undefined, undefined])
 })
 
 it('keeps one set of website rules and the latest choice of how long to keep clips', async () => {
