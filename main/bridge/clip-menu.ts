@@ -12,7 +12,6 @@ import type { ClipMenuAction, ClipMenuActionName } from '../../packages/shared/v
 import { domainFromSourceUrl } from '../../packages/shared/website-rules.ts'
 import type { MenuAction, MenuTemplate, Submenu } from '../../platform/menus.ts'
 import type { DesktopWindow } from '../../platform/windows.ts'
-import { writeToClipboard } from '../capture/clipboard/write-clipboard.ts'
 import { isBackendConfigured, SHARE_LINK_BASE_URL } from '../core/configuration.ts'
 import { getSettings } from '../core/settings-store.ts'
 import type { CoreServices } from '../services/core-services.ts'
@@ -163,13 +162,13 @@ export function createClipMenu(
   services: CoreServices,
   { blockWebsiteDomain }: Pick<SettingsChanges, 'blockWebsiteDomain'>,
 ): RequestHandlers['clipboard:contextMenu'] {
-  const { desktop, library, sharing, clipboard, events, overlay } = services
+  const { desktop, library, sharing, pasteHandlers, events, overlay } = services
 
   const open = (address: string) => () => {
     const url = safeExternalUrl(address)
     if (url) void desktop.dialogs.openExternal(url).then(() => overlay.hideOverlay())
   }
-  const copy = (text: string) => () => void writeToClipboard(clipboard, { type: 'text', content: text })
+  const copy = (text: string) => () => void pasteHandlers.handleTextPaste(text, false)
 
   function collectionsFor(): Collection[] {
     const own = library.getCollections().filter(({ kind }) => kind === 'manual' || kind === 'shared')

@@ -4,6 +4,7 @@ import { createMemoryDesktop } from '../../../platform/memory/memory-desktop.ts'
 import { emptyDataFolder } from '../../../test/data-folder.ts'
 import { SharedClipboard } from '../../capture/clipboard/shared-clipboard.ts'
 import { updateSettings } from '../../core/settings-store.ts'
+import { CurrentClip } from './current-clip.ts'
 import { TriggerBuffer } from './expansion-triggers.ts'
 import { PasteTurns } from './paste-turns.ts'
 import { createTextExpansion } from './text-expansion.ts'
@@ -43,22 +44,25 @@ async function typeInto(text: string, between?: (desktop: ReturnType<typeof crea
   const library = { listSnippets: () => snippets.map((snippet) => ({ ...snippet, id: '', name: '' }) as never) }
   const clipboard = new SharedClipboard(desktop.clipboard)
   const pasteTurns = new PasteTurns(desktop.keyboard)
-  createTextExpansion({ desktop, library, clipboard, pasteAutomation, pasteTurns }).syncTextExpansion()
+  const currentClip = new CurrentClip()
+  currentClip.setCurrentClipboardId('copied-before')
+  createTextExpansion({ desktop, library, clipboard, pasteAutomation, pasteTurns, currentClip }).syncTextExpansion()
   await until(() => expect(desktop.calls.made.some(({ name }) => name.endsWith('startHook'))).toBe(true))
   const modifiers = { shift: false, control: false, alt: false, meta: false, isOurs: false }
   for (const character of text) {
     desktop.keyboard.emit('keydown', { code: LETTERS[character]!, character: '', ...modifiers })
     if (character === 'i') between?.(desktop)
   }
-  return { desktop, pasteAutomation }
+  return { desktop, pasteAutomation, currentClip }
 }
 
 it('erases the trigger with its end and pastes the body with it', async () => {
-  const { desktop, pasteAutomation } = await typeInto('sij\bg ')
+  const { desktop, pasteAutomation, currentClip } = await typeInto('sij\bg ')
   await until(() => expect(pasteAutomation.simulatePaste).toHaveBeenCalledWith({ erased: 4 }))
   const snapshot = await desktop.clipboard.snapshot()
   await desktop.clipboard.load(snapshot, ['text/plain'])
   expect(snapshot.text()).toBe('Best regards ')
+  expect(currentClip.getCurrentClipboardId()).toBeNull()
 })
 
 it('leaves alone what is typed into our own windows, or on a keyboard of another script', async () => {

@@ -6,6 +6,7 @@ import { writeToClipboard } from '../../capture/clipboard/write-clipboard.ts'
 import { addCrashBreadcrumb, isCrashSafeMode, recordError } from '../../core/crash-reporting.ts'
 import { getSettings } from '../../core/settings-store.ts'
 import type { ClipboardDatabase } from '../../library/clipboard-database.ts'
+import type { CurrentClip } from './current-clip.ts'
 import { characterOf, TriggerBuffer } from './expansion-triggers.ts'
 import type { PasteAutomation } from './paste-automation.ts'
 import type { PasteTurns } from './paste-turns.ts'
@@ -38,6 +39,7 @@ export interface TextExpansionDeps {
   clipboard: SharedClipboard
   pasteAutomation: Pick<PasteAutomation, 'simulatePaste'>
   pasteTurns: PasteTurns
+  currentClip: CurrentClip
 }
 
 export type TextExpansion = ReturnType<typeof createTextExpansion>
@@ -62,6 +64,8 @@ export function createTextExpansion(deps: TextExpansionDeps) {
     const behind = isHeld ? textOfKeys(typedOn.slice(0, typedOn.length - unseen)) : ''
     if (behind === null) return
     await writeToClipboard(deps.clipboard, { type: 'text', content: text + behind }, { plainTextOnly: true })
+    // The snippet is no clip of the shelf.
+    deps.currentClip.setCurrentClipboardId(null)
     isDeaf = !isHeld
     await deps.pasteAutomation.simulatePaste({ erased: trigger.length + 1 + behind.length })
     if (isDeaf) await wait(DEAF_AFTER_PASTE_MS)
