@@ -48,20 +48,20 @@ it('puts a clip that could not be pasted in front of what was added meanwhile', 
   expect(await queue.performPasteQueueNext()).toMatchObject({ ids: ['gone', 'new'], position: 1, canUndo: false })
 })
 
-it('goes on with the next clip when one of the queue was deleted, or erased', async () => {
+it('goes on with the next clip when one of the queue was deleted, or erased, and keeps one that is yet to come', async () => {
   const deleted = new Set<string>()
-  const erased = new Set<string>()
+  const away = new Set(['shared'])
   const pasted: string[] = []
   const queue = createPasteQueue({
     pasteItemById: async (id) => Boolean(pasted.push(id)),
     isDeleted: (id) => deleted.has(id),
-    isThere: (id) => !erased.has(id),
+    isThere: (id) => !away.has(id),
   })
-  queue.addToPasteQueue(['a', 'b', 'erased', 'c'])
+  queue.addToPasteQueue(['a', 'b', 'erased', 'c', 'shared'])
   deleted.add('a')
-  expect(queue.getPasteQueueState()).toMatchObject({ ids: ['b', 'erased', 'c'], position: 1, total: 3 })
+  expect(queue.getPasteQueueState()).toMatchObject({ ids: ['b', 'erased', 'c', 'shared'], position: 1, total: 4 })
   deleted.add('b')
-  erased.add('erased')
-  expect(await queue.performPasteQueueNext()).toMatchObject({ ids: [], canUndo: true })
+  away.add('erased')
+  expect(await queue.performPasteQueueNext()).toMatchObject({ ids: ['shared'], canUndo: true })
   expect(pasted).toEqual(['c'])
 })

@@ -58,8 +58,9 @@ export function createPasteQueue({
   }
 
   async function pasteNext(askedAt: number) {
-    // A clip that is gone can never be pasted, and would hold up those behind it.
-    removeWhere((id) => isDeleted(id) || !isThere(id))
+    // A clip that is gone can never be pasted, and would hold up those behind it. What others shared may have yet to come.
+    let hasNext = false
+    removeWhere((id) => isDeleted(id) || !(hasNext ||= isThere(id)))
     const before = read()
     const [next, ...rest] = before.ids
     if (!next) {
