@@ -14,7 +14,10 @@ it('wipes what is sealed in the account and tells the other devices, but not thi
   putClip(cloud, 'gone', { deletedAt: 2000 })
   putClip(cloud, 'readable')
   const a = device()
-  const file = a.library.upsertItem({ type: 'file', content: '["/a"]', metadata: { files: [{ name: 'a' }] } })
+  const files = ['live', 'deleted'].map((name) =>
+    a.library.upsertItem({ type: 'file', content: `["/${name}"]`, metadata: { files: [{ name }] } }),
+  )
+  a.library.softDeleteItem(files[1]!.id)
   await wipeFrom(a)
   // A device that was away must not send up again what was deleted.
   expect(cloud.in('users/ann/clipboard')).toMatchObject([
@@ -29,7 +32,7 @@ it('wipes what is sealed in the account and tells the other devices, but not thi
   await wipeFrom(a)
   expect(cloud.fields('users/ann/config/history')!.clearedAt).toBeGreaterThan(ahead)
   await a.on(() => a.context.historyWipe.sendAllAgain('ann'))
-  expect(a.library.getItem(file.id)?.metadata.files).toBeUndefined()
+  for (const { id } of files) expect(a.library.getItem(id)!.metadata.files).toBeUndefined()
 })
 
 it('leaves a clip deleted that a device still has which wipes the history before it hears of that, whatever its clock says', async () => {

@@ -113,7 +113,7 @@ export function createHistoryWipe(context: SyncContext): HistoryWipe {
     async sendAllAgain(userId) {
       try {
         await context.files.forgetTransfers()
-        for await (const { id, metadata } of library.eachFileItem())
+        for await (const { id, metadata } of library.eachFileItem({ bin: true }))
           if (metadata.files) library.mergeItemMetadata(id, { files: undefined })
       } catch (error) {
         console.warn('[sync] files count as sent that may have to go up again:', (error as Error).message)
