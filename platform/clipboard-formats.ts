@@ -1,7 +1,7 @@
 /** Selection targets that are no contents but talk between programs. */
 const NO_CONTENTS = new Set(['TIMESTAMP', 'TARGETS', 'MULTIPLE', 'SAVE_TARGETS', 'DELETE'])
 /** What X11 programs call plain text. */
-const TEXT_TARGETS = new Set(['UTF8_STRING', 'STRING', 'TEXT'])
+const TEXT_TARGETS = new Set(['UTF8_STRING', 'STRING', 'TEXT', 'COMPOUND_TEXT'])
 
 /** The formats an owner offers, in its order and spelling, plain text named once. */
 export function advertisedFormats(targets: readonly string[]): string[] {

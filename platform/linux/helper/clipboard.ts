@@ -81,7 +81,7 @@ export function watchClipboard(): void {
 }
 
 /** By preference: the first two are surely UTF-8. */
-const TEXT_TARGETS = ['UTF8_STRING', 'text/plain;charset=utf-8', 'text/plain', 'TEXT', 'STRING']
+const TEXT_TARGETS = ['UTF8_STRING', 'text/plain;charset=utf-8', 'text/plain', 'TEXT', 'COMPOUND_TEXT', 'STRING']
 
 const withoutEndMark = (bytes: Uint8Array) => {
   let end = bytes.length

@@ -3,6 +3,9 @@ import Gtk from 'gi://Gtk?version=3.0'
 import { tidyUp } from './core.ts'
 import { atom, CLIPBOARD, contentLimit, type CopyReader, OWNER_SILENT_MS } from './selection.ts'
 
+/** In the X server's own encodings, which GTK knows. */
+const OLD_TEXTS = ['STRING', 'TEXT', 'COMPOUND_TEXT']
+
 const nameOf = (target: Gdk.Atom | string) => (typeof target === 'string' ? target : target.name())
 
 export class X11CopyReader implements CopyReader {
@@ -44,8 +47,7 @@ export class X11CopyReader implements CopyReader {
 
   read(target: string): Promise<Uint8Array | undefined> {
     return this.#ask(target, contentLimit(target), (data) =>
-      // Older text is in the X server's own encodings, which GTK knows.
-      target === 'STRING' || target === 'TEXT' ? new TextEncoder().encode(data.get_text() ?? '') : data.get_data(),
+      OLD_TEXTS.includes(target) ? new TextEncoder().encode(data.get_text() ?? '') : data.get_data(),
     )
   }
 }
