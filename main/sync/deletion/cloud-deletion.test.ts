@@ -179,9 +179,12 @@ it('restores and erases a whole bin, files included, and counts what is refused'
     deviceId: expect.any(String),
     syncedAt: expect.any(Number),
   })
-  // Other devices may still have what the account knows only as deleted.
+  // Other devices may still have what the account knows only as deleted; they keep what has been copied again since.
+  const { hash } = await device.copied('copied again')
+  put('old mark', { hash, deletedAt: 1 })
   expect(await device.deletion.purgeAllDeleted()).toBe(2)
   expect(cloud.fields(path('mark'))?.erasedAt).toEqual(expect.any(Number))
+  expect(cloud.fields(path('old mark'))?.erasedAt).toBeUndefined()
   expect(await device.deletion.purgeAllDeleted()).toBe(0)
   expect(await device.deletion.listRecentlyDeleted()).toEqual([])
 })

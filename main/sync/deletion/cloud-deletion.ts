@@ -181,6 +181,10 @@ export function createCloudDeletion(context: SyncContext): CloudDeletion {
     }
   }
 
+  /** Of a clip that is only marked as deleted, other devices may still have the content. Copied again, it stays. */
+  const isToErase = (clip: CloudClipboardDocument): boolean =>
+    holdsClip(clip) || !(isErased(clip) || library.hasItemWithHash(clip.hash))
+
   /** Erased for good, a clip has no place in a collection any more: other devices would wait for it there. */
   function forgetMemberships(hashes: ReadonlySet<string>): void {
     for (const hash of hashes)
@@ -251,7 +255,7 @@ export function createCloudDeletion(context: SyncContext): CloudDeletion {
       await purge(
         documents,
         userId,
-        found.filter((clip) => isDeleted(clip) && !isErased(clip)),
+        found.filter((clip) => isDeleted(clip) && isToErase(clip)),
       )
       return found[0]?.hash || null
     },
@@ -261,7 +265,7 @@ export function createCloudDeletion(context: SyncContext): CloudDeletion {
       await queue.flushDeletes(userId)
       let purged = 0
       for await (const page of deletedPages(documents, userId)) {
-        const clips = page.map((document) => readClipDocument(document)).filter((clip) => !isErased(clip))
+        const clips = page.map((document) => readClipDocument(document)).filter(isToErase)
         await purge(documents, userId, clips)
         purged += clips.length
       }
