@@ -2,6 +2,7 @@ import type { ClipboardItem } from '../../../packages/shared/clip.ts'
 import { SYSTEM_COLLECTIONS } from '../../../packages/shared/search-filters.ts'
 import { core, errorText } from '../../bridge/vellumate.ts'
 import { useAppStore } from '../../store/app-store.ts'
+import { clearResultCache } from './result-cache.ts'
 import { copyFeedback } from './copy-feedback.ts'
 import { showSelected } from './shelf-strip.ts'
 import { interpretSeparator } from '../../ui/paste-separator.ts'
@@ -11,6 +12,7 @@ const store = useAppStore
 /** A clip that was used moves to its new place on the shelf; false when the core no longer had it. */
 function showAsUsed(clip: ClipboardItem | null): boolean {
   if (clip) {
+    clearResultCache()
     store.getState().prependItem(clip)
     store.getState().setRevealSensitive(false)
   }

@@ -14,6 +14,8 @@ import { cacheSet, clearResultCache, resultCache } from './result-cache.ts'
 import { currentView, isUnfiltered, isViewShown, type ShelfView } from './shelf-view.ts'
 
 export const PAGE_SIZE = 50
+/** A clip used while older ones are looked at goes before these uncounted: the way back begins so much further on. */
+const OVERLAP = 10
 const SEARCH_PAUSE_MS = 150
 /** The closed shelf slides away in view for this long. */
 const SLIDE_MS = 400
@@ -116,7 +118,10 @@ export function createClipList() {
   }
 
   /** Fetches one further page; nothing when the view or its first page has changed meanwhile, or it failed. */
-  async function fetchPage(offset: () => number): Promise<{ page: ClipboardListItem[]; from: number } | null> {
+  async function fetchPage(
+    offset: () => number,
+    limit = PAGE_SIZE,
+  ): Promise<{ page: ClipboardListItem[]; from: number } | null> {
     const view = currentView()
     const before = { loads, shifts }
     const run = ++pagingRuns
@@ -124,10 +129,10 @@ export function createClipList() {
     store.getState().setLoadingMore(true)
     try {
       const key = cacheKey(view, from)
-      const page = resultCache.get(key) ?? (await core().clipboard.search(view.filters, PAGE_SIZE, from))
+      const page = resultCache.get(key) ?? (await core().clipboard.search(view.filters, limit, from))
       if (currentView().signature === view.signature && loads === before.loads) {
         // Clips came or went meanwhile, before or after the core looked: the page may begin one too late.
-        if (shifts > before.shifts) return await fetchPage(offset)
+        if (shifts > before.shifts) return await fetchPage(offset, limit)
         cacheSet(key, page)
         return { page, from }
       }
@@ -146,18 +151,20 @@ export function createClipList() {
     const { page, from } = fetched
     const { window, dropped } = appendWindowPage(store.getState().items, shown(page), MAX_WINDOW_ITEMS)
     moveTo(windowStart + dropped.length, from + page.length, store.getState().firstItemIndex + dropped.length)
-    store.getState().setItems(window, page.length === PAGE_SIZE)
+    store.getState().setItems(window, page.length >= PAGE_SIZE)
   }
 
   async function loadNewer() {
     const { loadingMore, isLoading } = store.getState()
     if (windowStart === 0 || loadingMore || isLoading) return
-    const fetched = await fetchPage(() => Math.max(0, windowStart - PAGE_SIZE))
+    const fetched = await fetchPage(() => Math.max(0, windowStart - PAGE_SIZE), PAGE_SIZE + OVERLAP)
     if (!fetched) return
     const page = shown(fetched.page)
     const { window, added, trimmed } = prependWindowPage(store.getState().items, page, MAX_WINDOW_ITEMS)
     moveTo(fetched.from, fetched.from + window.length, store.getState().firstItemIndex - added.length)
     store.getState().setItems(window, store.getState().hasMore || trimmed > 0)
+    // What was used meanwhile still stands at its old place.
+    if (windowStart === 0) void refresh()
   }
 
   /** Puts a clip where its time belongs; false when that is outside of what is loaded: its page will bring it. */

@@ -50,7 +50,7 @@ async function startShelf(pause: (ms: number) => Promise<unknown>) {
     tell('clipboard:new', library.getListItem(id)!)
     return text
   }
-  for (let clip = 0; clip < 130; clip++) {
+  for (let clip = 0; clip < 400; clip++) {
     copy()
     await pause(1)
   }
@@ -70,9 +70,9 @@ test.each(SEEDS)('whatever is done in whatever order, the shelf shows what the l
   const pause = (ms: number) => vi.advanceTimersByTimeAsync(ms)
   const random = randomOf(seed)
   const { library, list, copy, tell } = await startShelf(pause)
-  const titleOf = (id: string) => library.getListItem(id)?.title ?? 'erased'
+  const titleOf = ({ id }: { id: string }) => library.getListItem(id)?.title ?? 'erased'
   const anyCard = () => random.one(store.getState().items)?.id
-  const anyClip = () => random.one(library.search({ query: '' }, 200))!
+  const anyClip = () => random.one(library.search({ query: '' }, 500))!
 
   const elsewhere = {
     copy: () => copy(),
@@ -95,16 +95,22 @@ test.each(SEEDS)('whatever is done in whatever order, the shelf shows what the l
     mark: () => {
       const id = anyCard()
       if (id) store.setState(afterClick(store.getState(), id, { multi: true, range: random.next() < 0.2 }))
-      return id && titleOf(id)
+      return id && titleOf({ id })
     },
     delete: () => {
       const ids = clipsToUse(store.getState())
       deleteWithUndo(ids)
-      return ids.map(titleOf)
+      return ids.map((id) => titleOf({ id }))
     },
     undo: undoDelete,
     duplicate: () => void (store.getState().searchQuery === '' && duplicateClip(anyCard()!)),
     'scroll on': () => void list.loadMore(),
+    'scroll far': async () => {
+      for (let page = 0; page < 6; page++) {
+        void list.loadMore()
+        await pause(100)
+      }
+    },
     'scroll back': () => void list.loadNewer(),
   }
 
@@ -119,14 +125,15 @@ test.each(SEEDS)('whatever is done in whatever order, the shelf shows what the l
     if (random.next() < 0.75) continue
 
     await pause(1000)
-    const { items, hasNewer, hasMore } = store.getState()
-    const shown = items.map(({ id }) => id)
-    const all = library
+    while (store.getState().hasNewer) {
+      void list.loadNewer()
+      await pause(100)
+    }
+    const { items, hasMore } = store.getState()
+    const expected = library
       .search(currentView().filters)
-      .map(({ id }) => id)
-      .filter((id) => !isPendingDelete(id))
-    const first = hasNewer ? all.indexOf(shown[0]!) : 0
-    const expected = all.slice(first, hasMore ? first + shown.length : undefined)
-    expect(shown.map(titleOf), done.slice(-25).join('\n')).toEqual(expected.map(titleOf))
+      .filter(({ id }) => !isPendingDelete(id))
+      .slice(0, hasMore ? items.length : undefined)
+    expect(items.map(titleOf), done.slice(-25).join('\n')).toEqual(expected.map(titleOf))
   }
 })
