@@ -1,4 +1,6 @@
+import type { Locator } from 'playwright-core'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
+import { SIGNED_OUT_STATE } from '../../../packages/shared/sync-records.ts'
 import { startPages } from '../../../test/page-fixture.ts'
 import { sampleClips } from '../../../test/sample-library.ts'
 
@@ -529,16 +531,24 @@ describe('a long library', () => {
   })
 })
 
-test('in the sidebar a toast leaves the buttons for several clips free', async () => {
+test('in the sidebar nothing lies on the buttons below the clips', async () => {
   const { page, cards, press, close } = await openShelf({
     size: { width: 312, height: 720 },
     settings: { shelfLayout: 'vertical' },
+    answers: { 'sync:getState': () => ({ ...SIGNED_OUT_STATE, userId: 'me' }) },
   })
+  const expectAbove = async (upper: Locator, lower: Locator) => {
+    const { y, height } = (await upper.boundingBox())!
+    expect(y + height).toBeLessThanOrEqual((await lower.boundingBox())!.y)
+  }
+  await page.getByRole('button', { name: 'Got it' }).waitFor()
+  await expectAbove(
+    page.getByRole('button', { name: 'Send feedback' }),
+    page.getByRole('button', { name: 'Keyboard shortcuts' }),
+  )
   await press('Delete')
   await cards.nth(1).click({ modifiers: ['Control'] })
-  const toast = (await page.locator('.toast').boundingBox())!
-  const buttons = (await page.getByRole('toolbar', { name: 'Selected clips' }).boundingBox())!
-  expect(toast.y + toast.height).toBeLessThanOrEqual(buttons.y)
+  await expectAbove(page.locator('.toast'), page.getByRole('toolbar', { name: 'Selected clips' }))
   await close()
 })
 
