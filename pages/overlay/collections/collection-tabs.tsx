@@ -77,9 +77,6 @@ export function CollectionTabs({ compact = false }: { compact?: boolean }) {
   useFadedEnds(row, tabs.map(({ name }) => name).join())
   useEffect(() => (root.current ? bindShelfWheelScroll(root.current, true) : undefined), [])
   useEffect(() => {
-    if (collections.length > 0 && !collections.some(({ id }) => id === selectedId)) select(SYSTEM_COLLECTIONS.ALL)
-  }, [collections, selectedId, select])
-  useEffect(() => {
     const tab = row.current?.querySelector('[aria-selected="true"]')
     tab?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
   }, [selectedId])
