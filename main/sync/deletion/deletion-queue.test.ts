@@ -79,3 +79,18 @@ it('takes no copy made since, when the clock is wrong and the server does not sa
   await until(() => expect(laptop.texts()).toEqual(['copied again']))
   expect(phone.texts()).toEqual(['copied again'])
 })
+
+it('deletes elsewhere what was deleted after the session had ended, once its user has signed in again', async () => {
+  const [laptop, phone] = [device(), device()]
+  await Promise.all([laptop.enable(), phone.enable()])
+  const clip = await laptop.copy('secret')
+  await until(() => expect(phone.texts()).toEqual(['secret']))
+  const { session, deletion, pending } = laptop.context
+  const { user } = session
+  Object.assign(session, { user: null })
+  laptop.library.softDeleteItem(clip.id)
+  await laptop.on(() => deletion.deleteItems([clip]))
+  Object.assign(session, { user })
+  laptop.on(pending.tick)
+  await until(() => expect(phone.texts()).toEqual([]))
+})
