@@ -27,7 +27,10 @@ const store = new PersistedStore<{
 export const othersChoseUntil = (): number => store.read().othersUntil
 
 /** The account that has the library, also when its session has ended; null after it has signed out. */
-export const libraryAccount = (): string | null => store.read().userId || null
+export function libraryAccount(): string | null {
+  const { userId, leftAt } = store.read()
+  return leftAt ? null : userId || null
+}
 
 /** Also who never signed out, as when a session has ended, and finds another account here. */
 function leavings(next: string, now: number): Leaving[] {
