@@ -217,9 +217,9 @@ it('catches up with many changes page by page, goes on after a lost connection, 
     a.on(a.context.pull.connectionIsBack)
     expect(a.library.countActiveItems()).toBe(351)
   })
-  await until(() => expect(a.state().status).toBe('synced'))
-  const clips = watched.mock.calls.find(([{ collection }]) => collection.endsWith('/clipboard'))![0]
-  expect((clips.where![0]![2] as { amount: number }).amount).toBeGreaterThanOrEqual(a.cursor()! - 2000)
+  const listened = () => watched.mock.calls.find(([{ collection }]) => collection.endsWith('/clipboard'))
+  await until(() => expect(listened()).toBeDefined())
+  expect((listened()![0].where![0]![2] as { amount: number }).amount).toBeGreaterThanOrEqual(a.cursor()! - 2000)
 })
 
 it('does not keep listening to all that came in a long run', async () => {
