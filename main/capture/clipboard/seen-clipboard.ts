@@ -25,7 +25,7 @@ type SeenClip = Pick<ClipboardItem, 'type' | 'content'> & Partial<ClipboardItem>
  * process; what the next start has to know lies in `last-clipboard.ts`.
  */
 export class SeenClipboard {
-  /** The clipboard's serial when it was last dealt with; null when it has to be read again. */
+  /** The clipboard's serial when it was last dealt with; null before the first look. */
   lastSerial: number | null = null
 
   /** The last clip, whatever lies there now. */
